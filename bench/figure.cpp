@@ -1,0 +1,81 @@
+#include "figure.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <exception>
+#include <string_view>
+#include <vector>
+
+namespace bench {
+
+namespace {
+
+std::vector<Figure>& figures() {
+    static std::vector<Figure> all;
+    return all;
+}
+
+double seconds(const std::function<void()>& work) {
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+double median(std::vector<double> values) {
+    const auto middle = values.begin() + static_cast<ptrdiff_t>(values.size() / 2);
+    std::nth_element(values.begin(), middle, values.end());
+    return *middle;
+}
+
+}  // namespace
+
+Figure::Figure(const char* name, double limit, double (*measure)()) : name(name), limit(limit), measure(measure) {
+    figures().push_back(*this);
+}
+
+double ratio(const std::function<void()>& ours, const std::function<void()>& theirs, int rounds) {
+    ours();  // both start with warm caches
+    theirs();
+    std::vector<double> ratios;
+    for (int round = 0; round < rounds; ++round) {
+        const double mine = seconds(ours);
+        ratios.push_back(mine / seconds(theirs));
+    }
+    return median(std::move(ratios));
+}
+
+double milliseconds(const std::function<void()>& work, int rounds) {
+    work();
+    std::vector<double> times;
+    for (int round = 0; round < rounds; ++round) times.push_back(seconds(work) * 1000);
+    return median(std::move(times));
+}
+
+void remark(const std::string& text) {
+    std::printf("# %s\n", text.c_str());
+}
+
+}  // namespace bench
+
+// norvane_bench [name]: all figures, or those whose name begins so. Ends with 1 when one is over its limit or fails.
+int main(int argc, char** argv) {
+    const std::string_view wanted = argc > 1 ? argv[1] : "";
+    bool good = true;
+    bool any = false;
+    for (const bench::Figure& figure : bench::figures()) {
+        if (!std::string_view(figure.name).starts_with(wanted)) continue;
+        any = true;
+        try {
+            const double value = figure.measure();
+            std::printf("%s %.3f %.3f\n", figure.name, value, figure.limit);
+            good = good && value <= figure.limit;
+        } catch (const std::exception& error) {
+            std::printf("%s failed: %s\n", figure.name, error.what());
+            good = false;
+        }
+        std::fflush(stdout);
+    }
+    if (!any) std::fprintf(stderr, "no figure begins with \"%s\"\n", argc > 1 ? argv[1] : "");
+    return good && any ? 0 : 1;
+}

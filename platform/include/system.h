@@ -1,0 +1,101 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// What the module needs of the operating system and the standard library does not offer.
+namespace platform {
+
+// Files
+
+// A path as data files write it, with "/" or "\", as a native one.
+std::filesystem::path nativePath(std::u16string_view path);
+
+// The folder of the program that runs, not that of a library.
+std::filesystem::path programFolder();
+
+// A program or library by the name that data files give it ("Tools\Brenmoc.exe", "Tarvix.dll"): in the program's folder
+// as given, then with ".so" in place of its extension, then without one. Empty when there is none.
+std::filesystem::path findProgramFile(std::string_view name);
+
+// Child processes
+
+// A started program. Its standard input and output are pipes where `withPipes` was asked for. Whatever happens to the
+// child, this process lives on: a write to a dead child fails, and an ended child is collected.
+class ChildProcess {
+public:
+    // Throws std::runtime_error: "can't create pipes", "can't start process".
+    ChildProcess(const std::filesystem::path& program, const std::vector<std::string>& arguments,
+                 const std::filesystem::path& folder, bool withPipes);
+    ~ChildProcess();  // closes the pipes and collects the child; one that still runs is left to run
+    ChildProcess(const ChildProcess&) = delete;
+    ChildProcess& operator=(const ChildProcess&) = delete;
+
+    // Bytes taken; 0 when the child no longer reads.
+    size_t write(const void* data, size_t size);
+    // Bytes delivered; 0 at the end.
+    size_t read(void* data, size_t size);
+    // The child sees the end of its input.
+    void closeInput();
+    // Waits for the end and gives the exit code; -1 for a child that a signal ended.
+    int wait();
+
+private:
+    int input_ = -1;
+    int output_ = -1;
+    int process_ = -1;
+    std::optional<int> exitCode_;
+};
+
+// Libraries that are loaded at run time
+
+class SharedLibrary {
+public:
+    // A library that is not there, or cannot be loaded, is empty; `error` then says why.
+    explicit SharedLibrary(const std::filesystem::path& path, std::string* error = nullptr);
+    SharedLibrary() = default;
+    ~SharedLibrary();
+    SharedLibrary(SharedLibrary&& other) noexcept;
+    SharedLibrary& operator=(SharedLibrary&& other) noexcept;
+
+    explicit operator bool() const { return handle_ != nullptr; }
+
+    // The address of an exported function, or null. "_createFactory@0" finds `_createFactory`.
+    void* find(std::string_view name) const;
+
+private:
+    void* handle_ = nullptr;
+};
+
+// Windows and messages
+
+// An X11 window that nobody sees, for devices that need one; 0 without a display.
+uint32_t createHiddenWindow();
+void destroyWindow(uint32_t window);
+
+struct WindowSize {
+    uint32_t width, height;
+};
+
+// The inner size of a window; nothing when there is no such window.
+std::optional<WindowSize> windowSize(uint32_t window);
+
+// Shows a warning to the person at the machine, and to the hook when there is one.
+void showWarning(std::u16string_view title, std::u16string_view text);
+using WarningHook = std::function<void(std::u16string_view title, std::u16string_view text)>;
+void setWarningHook(WarningHook hook);
+
+// The rest
+
+// The first display adapter's memory as people write it, "512.0 MB"; empty when it is not known.
+std::string displayMemoryText();
+
+// False when the system has no random bytes to give.
+bool randomBytes(void* data, size_t size);
+
+}  // namespace platform
