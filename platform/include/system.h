@@ -11,6 +11,13 @@
 // What the module needs of the operating system and the standard library does not offer.
 namespace platform {
 
+// Text
+
+// Between UTF-16 and UTF-8, for whatever leaves the process or enters it. What is no valid text becomes U+FFFD, so that
+// neither direction fails.
+std::string toUtf8(std::u16string_view text);
+std::u16string toUtf16(std::string_view text);
+
 // Files
 
 // A path as data files write it, with "/" or "\", as a native one.
@@ -29,26 +36,32 @@ std::filesystem::path findProgramFile(std::string_view name);
 // child, this process lives on: a write to a dead child fails, and an ended child is collected.
 class ChildProcess {
 public:
-    // Throws std::runtime_error: "can't create pipes", "can't start process".
+    // The program is a path, the folder where it runs may be empty for the current one. The child gets the standard
+    // streams and no other descriptor of this process. Throws std::runtime_error: "can't create pipes", "can't start
+    // process".
     ChildProcess(const std::filesystem::path& program, const std::vector<std::string>& arguments,
                  const std::filesystem::path& folder, bool withPipes);
-    ~ChildProcess();  // closes the pipes and collects the child; one that still runs is left to run
+    ~ChildProcess();  // closes the pipes; a child that still runs is left to run and collected when it ends
     ChildProcess(const ChildProcess&) = delete;
     ChildProcess& operator=(const ChildProcess&) = delete;
 
-    // Bytes taken; 0 when the child no longer reads.
+    // Bytes taken: all of them, unless the child no longer reads.
     size_t write(const void* data, size_t size);
     // Bytes delivered; 0 at the end.
     size_t read(void* data, size_t size);
     // The child sees the end of its input.
     void closeInput();
-    // Waits for the end and gives the exit code; -1 for a child that a signal ended.
+    // Closes the pipes, so that the child has nothing left to wait for, and waits for its end. Gives the exit code; -1
+    // for a child that a signal ended.
     int wait();
 
 private:
+    void closePipes();
+
     int input_ = -1;
     int output_ = -1;
     int process_ = -1;
+    int ended_ = -1;  // a descriptor that becomes readable when the child ends
     std::optional<int> exitCode_;
 };
 
@@ -56,8 +69,13 @@ private:
 
 class SharedLibrary {
 public:
+    // What becomes of the library's code with the object. Only what stays has names in the reports that sanitizers
+    // write at the end of the process.
+    enum class Unloading { withObject, never };
+
     // A library that is not there, or cannot be loaded, is empty; `error` then says why.
-    explicit SharedLibrary(const std::filesystem::path& path, std::string* error = nullptr);
+    explicit SharedLibrary(const std::filesystem::path& path, std::string* error = nullptr,
+                           Unloading unloading = Unloading::withObject);
     SharedLibrary() = default;
     ~SharedLibrary();
     SharedLibrary(SharedLibrary&& other) noexcept;
@@ -92,8 +110,9 @@ void setWarningHook(WarningHook hook);
 
 // The rest
 
-// The first display adapter's memory as people write it, "512.0 MB"; empty when it is not known.
-std::string displayMemoryText();
+// The first display adapter's memory as people write it, "512.0 MB"; empty when it is not known. `adapters` is where
+// the kernel describes them.
+std::string displayMemoryText(const std::filesystem::path& adapters = "/sys/class/drm");
 
 // False when the system has no random bytes to give.
 bool randomBytes(void* data, size_t size);

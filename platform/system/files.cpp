@@ -1,0 +1,31 @@
+#include <system.h>
+
+#include <algorithm>
+
+namespace platform {
+
+namespace fs = std::filesystem;
+
+fs::path nativePath(std::u16string_view path) {
+    std::string name = toUtf8(path);
+    std::ranges::replace(name, '\\', '/');
+    return name;
+}
+
+fs::path programFolder() {
+    return fs::read_symlink("/proc/self/exe").parent_path();
+}
+
+fs::path findProgramFile(std::string_view name) {
+    std::string relative(name);
+    std::ranges::replace(relative, '\\', '/');
+    const fs::path given = programFolder() / relative;
+    for (const fs::path& path :
+         {given, fs::path(given).replace_extension(".so"), fs::path(given).replace_extension()}) {
+        std::error_code ignored;
+        if (fs::is_regular_file(path, ignored)) return path;
+    }
+    return {};
+}
+
+}  // namespace platform

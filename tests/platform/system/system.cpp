@@ -1,0 +1,83 @@
+#include <system.h>
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+namespace fs = std::filesystem;
+
+TEST(SystemText, SurvivesWhatIsNoValidText) {
+    const struct {
+        std::u16string wide;
+        std::string narrow;
+        std::u16string back;
+    } cases[] = {
+        {u"Žluťoučký \U0001F40E", "Žluťoučký \U0001F40E", u"Žluťoučký \U0001F40E"},
+        {{u'a', 0xD83D}, "a\uFFFD", u"a\uFFFD"},          // half a character at the end
+        {{0xDC0E, u'a', u'b'}, "\uFFFDab", u"\uFFFDab"},  // the second half alone
+        {{0xD83D, u'a', u'b'}, "\uFFFDab", u"\uFFFDab"},  // the first half alone
+    };
+    for (const auto& [wide, narrow, back] : cases) {
+        EXPECT_EQ(platform::toUtf8(wide), narrow);
+        EXPECT_EQ(platform::toUtf16(narrow), back);
+    }
+    EXPECT_EQ(platform::toUtf16("a\xFFz"), u"a\uFFFDz");
+}
+
+TEST(ProgramFiles, AreFoundByTheNamesOfAnotherSystem) {
+    const fs::path tools = platform::programFolder() / "lookup test";
+    fs::create_directories(tools);
+    for (const char* name : {"given.exe", "library.so", "program"}) std::ofstream(tools / name) << "x";
+
+    EXPECT_EQ(platform::findProgramFile("lookup test\\given.exe"), tools / "given.exe");
+    EXPECT_EQ(platform::findProgramFile("lookup test\\library.dll"), tools / "library.so");
+    EXPECT_EQ(platform::findProgramFile("lookup test/program.exe"), tools / "program");
+    EXPECT_EQ(platform::findProgramFile("lookup test\\missing.exe"), fs::path());
+    EXPECT_EQ(platform::findProgramFile("lookup test.exe"), fs::path()) << "a folder is no program";
+    fs::remove_all(tools);
+}
+
+TEST(SharedLibrary, FindsFunctionsByTheirDecoratedNames) {
+    std::string error;
+    const platform::SharedLibrary library("libm.so.6", &error);
+    ASSERT_TRUE(library) << error;
+    EXPECT_NE(library.find("cos"), nullptr);
+    EXPECT_EQ(library.find("cos@8"), library.find("cos"));
+    EXPECT_EQ(library.find("no_such_function"), nullptr);
+
+    EXPECT_FALSE(platform::SharedLibrary("/no/such/library.so", &error));
+    EXPECT_NE(error.find("/no/such/library.so"), std::string::npos);
+}
+
+TEST(Warnings, ReachTheErrorStreamAndTheHook) {
+    std::u16string shown;
+    platform::setWarningHook(
+        [&](std::u16string_view title, std::u16string_view text) { shown.append(title).append(u"|").append(text); });
+    testing::internal::CaptureStderr();
+    platform::showWarning(u"Größe", u"zu klein");
+    platform::setWarningHook(nullptr);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "Größe: zu klein\n");
+    EXPECT_EQ(shown, u"Größe|zu klein");
+}
+
+TEST(DisplayMemory, IsThatOfTheFirstAdapterThatTells) {
+    const fs::path adapters = fs::path(TEST_OUTPUT) / "adapters";
+    fs::create_directories(adapters / "card0");  // an adapter without memory of its own
+    for (const auto& [card, bytes] : {std::pair("card1", "536870912"), std::pair("card2", "8589934592")}) {
+        fs::create_directories(adapters / card / "device");
+        std::ofstream(adapters / card / "device/mem_info_vram_total") << bytes << '\n';
+    }
+    EXPECT_EQ(platform::displayMemoryText(adapters), "512.0 MB");
+    EXPECT_EQ(platform::displayMemoryText(adapters / "none"), "");
+}
+
+TEST(Windows, HaveTheirSizeWhileTheyLive) {
+    EXPECT_FALSE(platform::windowSize(0));
+    const uint32_t window = platform::createHiddenWindow();
+    if (window == 0) GTEST_SKIP() << "no display";
+    const auto size = platform::windowSize(window);
+    ASSERT_TRUE(size);
+    EXPECT_EQ(size->width, 1u);
+    platform::destroyWindow(window);
+    EXPECT_FALSE(platform::windowSize(window));
+}
