@@ -117,6 +117,7 @@ struct IMissingTextureCallback : IBase {
 // An out-parameter for a value that may be absent.
 template <typename T>
 struct ISafeVar : IBase {
+    static constexpr uint32_t id = 0xe1228bcc;  // of the one kind in use, for a CVector3
     virtual void assign(const T& value) = 0;
 };
 
