@@ -2,6 +2,7 @@
 
 #include "host/logger.h"
 #include "host/owned.h"
+#include "scratch.h"
 
 #include <gtest/gtest.h>
 #include <system.h>
@@ -17,14 +18,9 @@ namespace {
 
 class HostDatabase : public testing::Test {
 protected:
-    HostDatabase() {
-        fs::remove_all(path.parent_path());
-        fs::create_directories(path.parent_path());
-    }
-
     auto open() { return owned(host::openDatabase(path.u16string().c_str(), &logger)); }
 
-    const fs::path path = fs::path(TEST_OUTPUT) / "database" / u"größe.db";
+    const fs::path path = scratchFolder() / u"größe.db";
     host::Logger logger;
 };
 

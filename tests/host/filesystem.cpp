@@ -1,6 +1,7 @@
 #include "host/filesystem.h"
 
 #include "host/owned.h"
+#include "scratch.h"
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -19,7 +20,6 @@ namespace {
 class FolderFileSystem : public testing::Test {
 protected:
     FolderFileSystem() {
-        fs::remove_all(root);
         fs::create_directories(root / "data/Tex");
         put("data/Tex/Wall.tex", "bricks");
         put("data/Größe.xml", "<a/>");
@@ -48,7 +48,7 @@ protected:
         return *files_;
     }
 
-    const fs::path root = fs::path(TEST_OUTPUT) / "filesystem";
+    const fs::path root = scratchFolder();
     std::optional<host::FolderFileSystem> files_;
 };
 
