@@ -1,5 +1,7 @@
 #include "picture.h"
 
+#include "scratch.h"
+
 #include <comptr.h>
 
 #include <algorithm>
@@ -24,9 +26,7 @@ std::string hexadecimal(D3DCOLOR color) {
 
 // Where the pictures of the current test go. Its second failure must not overwrite those of the first.
 fs::path outputPath() {
-    const testing::TestInfo* test = testing::UnitTest::GetInstance()->current_test_info();
-    std::string name = std::string(test->test_suite_name()) + "." + test->name();
-    std::ranges::replace(name, '/', '-');
+    const std::string name = testName();
     static std::string last;
     static int failures = 0;
     failures = name == last ? failures + 1 : 1;

@@ -81,6 +81,8 @@ struct CVector2 {
 
 struct CVector3 {
     float x = 0, y = 0, z = 0;
+    constexpr float& operator[](size_t axis) { return axis == 0 ? x : axis == 1 ? y : z; }
+    constexpr float operator[](size_t axis) const { return axis == 0 ? x : axis == 1 ? y : z; }
     bool operator==(const CVector3&) const = default;
 };
 

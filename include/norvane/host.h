@@ -44,7 +44,8 @@ struct IVfsReader : IGeneric {
 // Answers ISeekableWOStream by query. `release` closes the file.
 struct IVfsWriter : IGeneric {
     virtual bool write(const void* data, uint32_t size) = 0;
-    // Hands everything to the disk. False when something could not be written: the file is then not to be trusted.
+    // Ends every saving: only now does the new file take the place of the old one. False when something could not be
+    // written. Released without it, as after an exception, a truncating writer leaves the old file as it was.
     virtual bool flush() = 0;
 };
 
@@ -117,6 +118,7 @@ struct IMissingTextureCallback : IBase {
 // An out-parameter for a value that may be absent.
 template <typename T>
 struct ISafeVar : IBase {
+    static constexpr uint32_t id = 0xe1228bcc;  // of the one kind in use, for a CVector3
     virtual void assign(const T& value) = 0;
 };
 

@@ -1,3 +1,5 @@
+#include "scratch.h"
+
 #include <system.h>
 
 #include <gtest/gtest.h>
@@ -61,7 +63,7 @@ TEST(Warnings, ReachTheErrorStreamAndTheHook) {
 }
 
 TEST(DisplayMemory, IsThatOfTheFirstAdapterThatTells) {
-    const fs::path adapters = fs::path(TEST_OUTPUT) / "adapters";
+    const fs::path adapters = scratchFolder();
     fs::create_directories(adapters / "card0");  // an adapter without memory of its own
     for (const auto& [card, bytes] : {std::pair("card1", "536870912"), std::pair("card2", "8589934592")}) {
         fs::create_directories(adapters / card / "device");

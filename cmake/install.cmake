@@ -1,0 +1,17 @@
+# What a host needs: the module with the library below it, in a folder of their own, and the public headers.
+# find_package(Norvane) then gives the target Norvane::Norvane.
+include(GNUInstallDirs)
+include(CMakePackageConfigHelpers)
+
+set(module_folder ${CMAKE_INSTALL_LIBDIR}/norvane)
+set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/Norvane)
+
+install(TARGETS Norvane platform LIBRARY DESTINATION ${module_folder})
+install(DIRECTORY include/norvane DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+
+configure_package_config_file(cmake/NorvaneConfig.cmake.in NorvaneConfig.cmake
+    INSTALL_DESTINATION ${package_folder}
+    PATH_VARS module_folder CMAKE_INSTALL_INCLUDEDIR)
+write_basic_package_version_file(NorvaneConfigVersion.cmake COMPATIBILITY SameMajorVersion)
+install(FILES ${PROJECT_BINARY_DIR}/NorvaneConfig.cmake ${PROJECT_BINARY_DIR}/NorvaneConfigVersion.cmake
+    DESTINATION ${package_folder})

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "host/database.h"
+#include "host/sectordata.h"
+
+namespace host {
+
+// Databases and sectors, as the renderer's first argument wants them.
+class HostServices final : public IHostServices {
+public:
+    // The logger may be null.
+    explicit HostServices(ILogger* logger) : logger_(logger) {}
+
+    void* query(uint32_t) override { return nullptr; }
+    IDatabase* openDatabase(const WChar* nativePath) override { return host::openDatabase(nativePath, logger_); }
+    engine::ISectorData* createSectorData(const CAabb3D& box) override { return host::createSectorData(box); }
+    engine::ISectorData* buildSectorData(const engine::SectorBuild& build, ISafeStringW* error,
+                                         ISafeVar<CVector3>*) override {
+        return host::buildSectorData(build, error);
+    }
+    engine::ISectorData* loadSectorData(IReadStream* stream, ISafeStringW* error) override {
+        return host::loadSectorData(stream, error);
+    }
+
+private:
+    ILogger* logger_;
+};
+
+}  // namespace host
