@@ -755,7 +755,7 @@ struct IDirect3D9 : IUnknown {
                                  D3DPRESENT_PARAMETERS* parameters, IDirect3DDevice9** device) = 0;
 };
 
-// Null when nothing can draw here.
+// Null for another version. Whether anything can draw here, CreateDevice shows.
 IDirect3D9* Direct3DCreate9(UINT sdkVersion);
 
 // Options for performance tools; there are none here.

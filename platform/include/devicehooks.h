@@ -41,8 +41,11 @@ unsigned defaultPoolObjects(IDirect3DDevice9* device);
 // The gamma ramp in force, as the host set it.
 D3DGAMMARAMP gammaRamp(IDirect3DDevice9* device);
 
-// The recording device writes down each call, one text a call: "SetRenderState ZENABLE 0", "DrawPrimitive 4 0 2".
-// Empty for a device that draws.
+// The recording device writes down each call that does something, one text a call: its name and its arguments, as in
+// "SetRenderState ZENABLE 0", "DrawPrimitive 4 0 2". Objects are numbered, "SetTexture 0 #5", and what creates one ends
+// with its number. Constants come with their values, rectangles as four edges or "all". A state block says what it
+// sets: "Apply ZENABLE 0, 1.ADDRESSU 3". Locks count as calls, "LockIndexBuffer #7 8192". Empty for a device that
+// draws.
 std::vector<std::string> takeCalls(IDirect3DDevice9* device);
 
 // How often the drawing device asked OpenGL for something since the last call. Setting state that is already set asks

@@ -29,7 +29,7 @@ constexpr unsigned pixelConstantsBinding = 1;
 // Where a value travels from the vertex shader to the pixel shader: they meet by semantic, whatever registers they use.
 // -1 for a semantic that cannot travel.
 int findInterpolator(uint8_t usage, uint8_t usageIndex);
-constexpr int interpolatorCount = 31;
+constexpr int interpolatorCount = 30;
 
 struct VertexInput {
     uint8_t usage;  // D3DDECLUSAGE

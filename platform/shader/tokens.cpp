@@ -26,16 +26,10 @@ constexpr int valueCount(char definition) {
     return definition == 'b' ? 1 : 4;
 }
 
-// What a matrix instruction reads beside the register that it names.
-constexpr int furtherRows(Opcode opcode) {
-    switch (opcode) {
-        case Opcode::m4x4:
-        case Opcode::m3x4: return 3;
-        case Opcode::m4x3:
-        case Opcode::m3x3: return 2;
-        case Opcode::m3x2: return 1;
-        default: return 0;
-    }
+// The others have a name each.
+constexpr bool isNumbered(RegisterKind kind) {
+    return kind != RegisterKind::rasterizerOut && kind != RegisterKind::misc && kind != RegisterKind::depthOut &&
+           kind != RegisterKind::loop;
 }
 
 class Decoder {
@@ -339,6 +333,26 @@ const InstructionInfo& describe(const Instruction& instruction, Model model) {
     return *findInstruction(instruction.opcode, instruction.control, model);
 }
 
+int countFurtherRows(Opcode opcode) {
+    switch (opcode) {
+        case Opcode::m4x4:
+        case Opcode::m3x4: return 3;
+        case Opcode::m4x3:
+        case Opcode::m3x3: return 2;
+        case Opcode::m3x2: return 1;
+        default: return 0;
+    }
+}
+
+std::string nameRegister(const Register& reg) {
+    std::string_view name = describe(reg.kind).name;
+    if (!isNumbered(reg.kind)) {
+        for (int i = 0; i < reg.index && name.find(' ') != name.npos; ++i) name.remove_prefix(name.find(' ') + 1);
+        return std::string(name.substr(0, name.find(' ')));
+    }
+    return std::string(name) + std::to_string(reg.index);
+}
+
 std::optional<Program> decode(std::span<const uint32_t> tokens, std::string* error) {
     Decoder decoder(tokens);
     if (decoder.run()) return std::move(decoder.program);
@@ -385,7 +399,7 @@ std::optional<Register> findExcess(const Program& program) {
         const InstructionInfo& info = describe(instruction, program.model);
         if (info.hasDestination() && exceeds(instruction.destination.reg, 0)) return instruction.destination.reg;
         for (int i = 0; i < info.sources(); ++i) {
-            const int further = i == 1 ? furtherRows(info.opcode) : 0;
+            const int further = i == 1 ? countFurtherRows(info.opcode) : 0;
             if (exceeds(instruction.sources[i].reg, further)) return instruction.sources[i].reg;
         }
     }

@@ -109,6 +109,12 @@ struct Program {
 
 const InstructionInfo& describe(const Instruction& instruction, Model model);
 
+// "c7", "oPos". Without what it is relative to.
+std::string nameRegister(const Register& reg);
+
+// How many registers a matrix instruction reads after the one that its second source names.
+int countFurtherRows(Opcode opcode);
+
 // How deep blocks may stand in each other.
 constexpr int maximumNesting = 24;
 

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <d3d9.h>
+
+#include <vector>
+
+namespace device {
+
+struct DisplayModes {
+    std::vector<D3DDISPLAYMODE> all;  // by size, then by refresh rate, without doubles
+    D3DDISPLAYMODE current;
+};
+
+// Those of the X display; without one a list of usual ones.
+DisplayModes findDisplayModes();
+
+}  // namespace device
