@@ -196,12 +196,18 @@ const PixelFormat& unpacked() {
 }
 
 void unpackBlocks(const Texels& source, const Texels& destination) {
-    const size_t pitch = size_t{source.width} * 4;
+    const int flags = squishFlags(*source.format);
+    const uint32_t columns = rowPitch(*source.format, source.width) / source.format->bytes;
+    const size_t pitch = size_t{columns} * 4 * 4;
     std::vector<uint8_t> rows(pitch * 4);
     for (uint32_t y = 0; y < source.height; y += 4) {
+        const uint8_t* block = source.bytes + y / 4 * source.pitch;
+        for (uint32_t column = 0; column < columns; ++column, block += source.format->bytes) {
+            uint8_t texels[4][16];
+            squish::Decompress(texels[0], block, flags);
+            for (int row = 0; row < 4; ++row) std::memcpy(&rows[row * pitch + column * 16], texels[row], 16);
+        }
         const uint32_t height = std::min(4u, source.height - y);
-        squish::DecompressImage(rows.data(), static_cast<int>(source.width), static_cast<int>(height),
-                                source.bytes + y / 4 * source.pitch, squishFlags(*source.format));
         convert(
             {&unpacked(), source.width, height, pitch, rows.data()},
             {destination.format, source.width, height, destination.pitch, destination.bytes + y * destination.pitch});
