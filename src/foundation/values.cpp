@@ -233,6 +233,11 @@ WText toWideText(const T& value) {
     return latin1ToWide(toText(value));
 }
 
+std::string toHex(uint64_t value) {
+    char digits[16];
+    return {digits, std::to_chars(digits, digits + sizeof digits, value, 16).ptr};
+}
+
 std::string uint64ToBase36(uint64_t value) {
     std::string text(13, 0);  // the digits of the largest number
     text.resize(std::to_chars(text.data(), text.data() + text.size(), value, 36).ptr - text.data());

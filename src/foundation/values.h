@@ -45,5 +45,6 @@ WText toWideText(const T& value);
 // The general form: as few of the digits as the value needs, with an exponent where it is shorter.
 std::string floatToText(float value, int digits);
 
+std::string toHex(uint64_t value);  // lower case, without leading zeros
 std::string uint64ToBase36(uint64_t value);
 WText uint64ToBase36W(uint64_t value);
