@@ -22,6 +22,7 @@ struct Operand {
     Register::Relative relative = Register::Relative::none;
     Modifier modifier = Modifier::none;
     uint8_t component = 0;
+    bool straight = true;  // nothing is swizzled
     std::array<uint8_t, 4> order = {0, 1, 2, 3};
     uint16_t index = 0;
     uint16_t count = 0;
@@ -190,6 +191,7 @@ private:
                         .relative = reg.relative,
                         .modifier = source.modifier,
                         .component = reg.component,
+                        .straight = source.swizzle == swizzleNone,
                         .index = reg.index,
                         .count = counts_[static_cast<int>(reg.kind)],
                         .place = place(reg)};
@@ -213,7 +215,7 @@ private:
 class Interpreter::Machine {
 public:
     explicit Machine(const Program& program)
-        : steps_(program), beginning_(steps_.registers), defined_(steps_.registers), inputs_(findInputs(program)) {
+        : code_(program), beginning_(code_.registers), defined_(code_.registers), inputs_(findInputs(program)) {
         for (const Instruction& instruction : program.instructions) define(instruction);
         findResults(program);
         registers_ = beginning_;
@@ -221,33 +223,35 @@ public:
 
     // What the program finds in a register at the beginning of each run.
     void set(const Register& reg, const Float4& value) {
-        if (steps_.has(reg) && !defined_[steps_.place(reg)]) beginning_[steps_.place(reg)] = value;
+        if (code_.has(reg) && !defined_[code_.place(reg)]) beginning_[code_.place(reg)] = value;
     }
 
     void setInput(uint8_t usage, uint8_t usageIndex, const Float4& value) {
         for (const Binding& input : inputs_) {
             if (input.usage != usage || input.usageIndex != usageIndex) continue;
             for (int i = 0; i < 4; ++i) {
-                if (input.mask >> i & 1) beginning_[steps_.place(input.reg)][i] = value[i];
+                if (input.mask >> i & 1) beginning_[code_.place(input.reg)][i] = value[i];
             }
         }
     }
 
     Float4 output(uint8_t usage, uint8_t usageIndex) const {
         for (const Binding& result : results_) {
-            if (result.usage == usage && result.usageIndex == usageIndex) return registers_[steps_.place(result.reg)];
+            if (result.usage == usage && result.usageIndex == usageIndex) return registers_[code_.place(result.reg)];
         }
         return {};
     }
 
-    Outcome run(uint32_t mostSteps) {
+    Outcome run(uint64_t mostSteps) {
+        steps = 0;
         registers_ = beginning_;
         loops_.clear();
         calls_.clear();
         uint32_t next = 0;
-        while (next < steps_.steps.size()) {
-            if (mostSteps-- == 0) return Outcome::tooLong;
-            const Step& step = steps_.steps[next++];
+        while (next < code_.steps.size()) {
+            if (steps == mostSteps) return Outcome::tooLong;
+            ++steps;
+            const Step& step = code_.steps[next++];
             switch (step.opcode) {
                 case Opcode::ret:
                     if (calls_.empty()) {
@@ -292,6 +296,7 @@ public:
     }
 
     Sampler sampler;
+    uint64_t steps = 0;  // of the last run
 
 private:
     struct Loop {
@@ -313,7 +318,7 @@ private:
             default: return;
         }
         set(instruction.destination.reg, value);
-        defined_[steps_.place(instruction.destination.reg)] = true;
+        defined_[code_.place(instruction.destination.reg)] = true;
     }
 
     void findResults(const Program& program) {
@@ -325,23 +330,23 @@ private:
         }
         for (uint16_t i = 0; i < 4; ++i) {
             const Register target{RegisterKind::colorOut, i};
-            if (steps_.has(target)) results_.push_back({target, maskAll, D3DDECLUSAGE_COLOR, static_cast<uint8_t>(i)});
+            if (code_.has(target)) results_.push_back({target, maskAll, D3DDECLUSAGE_COLOR, static_cast<uint8_t>(i)});
         }
         const Register depth{RegisterKind::depthOut};
-        if (steps_.has(depth)) results_.push_back({depth, maskAll, D3DDECLUSAGE_DEPTH, 0});
+        if (code_.has(depth)) results_.push_back({depth, maskAll, D3DDECLUSAGE_DEPTH, 0});
     }
 
     void clampColors() {
         if (!clampsColors_) return;
         for (const Binding& result : results_) {
             if (result.reg.kind != RegisterKind::colorVertexOut) continue;
-            for (float& x : registers_[steps_.place(result.reg)]) x = std::clamp(x, 0.0f, 1.0f);
+            for (float& x : registers_[code_.place(result.reg)]) x = std::clamp(x, 0.0f, 1.0f);
         }
     }
 
     Float4& resolve(const Operand& operand, int row = 0) {
         if (operand.relative == Register::Relative::none) return registers_[operand.place + row];
-        const float address = registers_[steps_.place({addressKind(operand)})][operand.component];
+        const float address = registers_[code_.place({addressKind(operand)})][operand.component];
         const float offset = address + operand.index + row;
         const float last = static_cast<float>(operand.count - 1);
         return registers_[operand.place + static_cast<uint32_t>(offset > 0 ? std::min(offset, last) : 0)];
@@ -350,7 +355,8 @@ private:
     Vector load(const Operand& operand, int row = 0) {
         const Float4& reg = resolve(operand, row);
         const auto& order = operand.order;
-        const Vector x{reg[order[0]], reg[order[1]], reg[order[2]], reg[order[3]]};
+        const Vector x = operand.straight ? std::bit_cast<Vector>(reg)
+                                          : Vector{reg[order[0]], reg[order[1]], reg[order[2]], reg[order[3]]};
         switch (operand.modifier) {
             case Modifier::none:
             case Modifier::not_: break;
@@ -507,15 +513,19 @@ private:
     }
 
     void store(const Step& step, Vector value) {
-        value *= step.scale;
+        if (step.scale != 1) value *= step.scale;
         if (step.saturate) value = each(value, [](float x) { return x > 0 ? std::min(x, 1.0f) : 0; });
         Float4& to = resolve(step.destination);
+        if (step.mask == maskAll && !step.predicated) {
+            to = std::bit_cast<Float4>(value);
+            return;
+        }
         for (int i = 0; i < 4; ++i) {
             if (step.mask >> i & 1 && (!step.predicated || test(step.predicate, i))) to[i] = value[i];
         }
     }
 
-    const Steps steps_;
+    const Steps code_;
     std::vector<Float4> beginning_;
     std::vector<Float4> registers_;
     std::vector<bool> defined_;  // constants that the program brings along
@@ -562,8 +572,12 @@ void Interpreter::setPixel(float x, float y, bool front) {
     machine_->set({RegisterKind::misc, vFace}, {face, face, face, face});
 }
 
-Interpreter::Outcome Interpreter::run(uint32_t mostSteps) {
+Interpreter::Outcome Interpreter::run(uint64_t mostSteps) {
     return machine_->run(mostSteps);
+}
+
+uint64_t Interpreter::steps() const {
+    return machine_->steps;
 }
 
 Float4 Interpreter::output(uint8_t usage, uint8_t usageIndex) const {

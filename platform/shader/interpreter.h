@@ -37,7 +37,9 @@ public:
 
     enum class Outcome { done, discarded, tooLong };
     // Gives up after so many instructions.
-    Outcome run(uint32_t mostSteps = 1 << 20);
+    Outcome run(uint64_t mostSteps = 1 << 20);
+    // How many the last run took.
+    uint64_t steps() const;
 
     // Of a vertex shader by what it is declared as; of the others COLOR0 to 3 and DEPTH0.
     Float4 output(uint8_t usage, uint8_t usageIndex) const;

@@ -210,6 +210,9 @@ private:
                 if (right) open.pop_back();
                 return right;
             };
+            const auto loops = [&] {
+                return std::ranges::count(open, Opcode::loop) + std::ranges::count(open, Opcode::rep);
+            };
             bool sound = true;
             switch (opcode) {
                 case Opcode::if_:
@@ -225,9 +228,7 @@ private:
                 case Opcode::endrep: sound = closes(Opcode::rep); break;
                 case Opcode::break_:
                 case Opcode::breakc:
-                case Opcode::breakp:
-                    sound = std::ranges::count(open, Opcode::loop) + std::ranges::count(open, Opcode::rep) > 0;
-                    break;
+                case Opcode::breakp: sound = loops() > 0; break;
                 case Opcode::call:
                 case Opcode::callnz:
                     sound = !defined[instruction.sources[0].reg.index];
@@ -245,7 +246,7 @@ private:
                 default: break;
             }
             if (!sound) return fail("blocks or subroutines in disorder");
-            if (open.size() > maximumNesting) return fail("blocks nested too deeply");
+            if (open.size() > maximumNesting || loops() > maximumLoopNesting) return fail("blocks nested too deeply");
         }
         if (!open.empty() || (defined.any() && !returned)) return fail("a block has no end");
         return (called & ~defined).none() || fail("a subroutine is missing");

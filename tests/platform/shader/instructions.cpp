@@ -107,61 +107,64 @@ void expectEverywhere(std::string_view beginning, std::string_view ending, std::
 
 TEST(ShaderInstructions, OfPixelShaders) {
     const float root = std::sqrt(14.0f);
-    expectEverywhere(
-        "ps_3_0\ndcl_texcoord0 v0\ndcl_texcoord1 v1\ndcl_2d s0\ndcl_cube s1\ndcl vPos.xy\ndcl vFace\n", "\nmov oC0, r0",
-        {
-            {"mov r0, c0", {1, 2, 3, 4}},
-            {"mov r0, -c0.wzyx", {-4, -3, -2, -1}},
-            {"mov r0, c1_abs", {0.5, 1.5, 0.25, 2}},
-            {"mov_sat r0, c1", {0.5, 0, 0.25, 0}},
-            {"mov r0.yw, c0", {0, 2, 0, 4}},
-            {"add r0, c0, c1", {1.5, 0.5, 3.25, 2}},
-            {"sub r0, c0, c1", {0.5, 3.5, 2.75, 6}},
-            {"mul r0, c0, c1", {0.5, -3, 0.75, -8}},
-            {"mad r0, c0, c1, c3", {2.5, -3, 1.75, -5}},
-            {"rcp r0, c1.z", {4, 4, 4, 4}},
-            {"rcp r0, c2.x", {largest, largest, largest, largest}},
-            {"rsq r0, -c0.w", {0.5, 0.5, 0.5, 0.5}},
-            {"rsq r0, c2.x", {largest, largest, largest, largest}},
-            {"dp3 r0, c0, c1", {-1.75, -1.75, -1.75, -1.75}},
-            {"dp4 r0.xz, c0, c1", {-9.75, 0, -9.75, 0}},
-            {"dp2add r0, c0, c1, c0.w", {1.5, 1.5, 1.5, 1.5}},
-            {"min r0, c0, c3", {1, 0, 1, 3}},
-            {"max r0, c0, c3", {2, 2, 3, 4}},
-            {"exp r0, c3.w", {8, 8, 8, 8}},
-            {"log r0, c2.z", {3, 3, 3, 3}},
-            {"log r0, c2.x", {-largest, -largest, -largest, -largest}},
-            {"pow r0, -c0.y, c0.z", {8, 8, 8, 8}},
-            {"pow r0, c2.x, c2.x", {1, 1, 1, 1}},
-            {"lrp r0, c1.z, c0, c3", {1.75, 0.5, 1.5, 3.25}},
-            {"frc r0, c1", {0.5, 0.5, 0.25, 0}},
-            {"abs r0, c1", {0.5, 1.5, 0.25, 2}},
-            {"nrm r0, c0", {1 / root, 2 / root, 3 / root, 4 / root}},
-            {"nrm r0, c2.x", {0, 0, 0, 0}},
-            {"crs r0.xyz, c0, c1", {5, 1.25, -2.5, 0}},
-            {"sincos r0.xy, c1.x", {std::cos(0.5f), std::sin(0.5f), 0, 0}},
-            {"cmp r0, c1, c0, c3", {1, 0, 3, 3}},
-            {"cmp r0, c2, c0, c3", {1, 2, 3, 3}},
-            {"m4x4 r0, c0, c0", {30, -9.75, 20, 17}},
-            {"m3x2 r0.xy, c0, c0", {14, -1.75, 0, 0}},
-            {"m3x4 r0.w, c0, c0", {0, 0, 0, 5}},
-            {"texld r0, v0, s0", texel},
-            {"texldp r0.xy, v0, s1.wzyx", {1, 0.75, 0, 0}},
-            {"texldl r0, v0, s0", texel},
-            {"add r0, v0, v1.w", {3, 4, 5, 6}},
-            {"mov r0, vFace", {1, 1, 1, 1}},
-            {"mov r0.xy, vPos", {0, 0, 0, 0}},
-            {"def c9, 5, 6, 7, 8\nmov r0, c9", {5, 6, 7, 8}},
-            {"setp_gt p0, c0, c3\n(p0) mov r0, c0\n(!p0.x) add r0.x, r0, c0.w", {4, 2, 3, 4}},
-            {"if_gt c0.x, c0.y\nmov r0, c0\nelse\nmov r0, c1\nendif", {0.5, -1.5, 0.25, -2}},
-            {"if b6\nmov r0.x, c0\nendif\nif !b6\nmov r0.y, c0\nendif", {1, 0, 0, 0}},
-            {"rep i0\nadd r0, r0, c0\nendrep", {3, 6, 9, 12}},
-            {"rep i0\nrep i0\nadd r0, r0, c0.x\nbreak_gt r0.x, c0.w\nendrep\nendrep", {6, 6, 6, 6}},
-            {"defi i1, 2, 0, 1, 0\nloop aL, i1\nadd r0, r0, v[aL]\nendloop", {-3, 4, 4, 6}},
-            {"call l1\ncallnz l2, b6\nmov oC0, r0\nret\nlabel l1\nmov r0, c0\nret\nlabel l2\nadd r0, r0, r0\nret\n"
-             "label l3",
-             {2, 4, 6, 8}},
-        });
+    expectEverywhere("ps_3_0\ndcl_texcoord0 v0\ndcl_texcoord1 v1\ndcl_2d s0\ndcl_cube s1\ndcl vPos.xy\ndcl vFace\n",
+                     "\nmov oC0, r0",
+                     {
+                         {"mov r0, c0", {1, 2, 3, 4}},
+                         {"mov r0, -c0.wzyx", {-4, -3, -2, -1}},
+                         {"mov r0, c1_abs", {0.5, 1.5, 0.25, 2}},
+                         {"mov_sat r0, c1", {0.5, 0, 0.25, 0}},
+                         {"mov r0.yw, c0", {0, 2, 0, 4}},
+                         {"add r0, c0, c1", {1.5, 0.5, 3.25, 2}},
+                         {"sub r0, c0, c1", {0.5, 3.5, 2.75, 6}},
+                         {"mul r0, c0, c1", {0.5, -3, 0.75, -8}},
+                         {"mad r0, c0, c1, c3", {2.5, -3, 1.75, -5}},
+                         {"rcp r0, c1.z", {4, 4, 4, 4}},
+                         {"rcp r0, c2.x", {largest, largest, largest, largest}},
+                         {"rsq r0, -c0.w", {0.5, 0.5, 0.5, 0.5}},
+                         {"rsq r0, c2.x", {largest, largest, largest, largest}},
+                         {"dp3 r0, c0, c1", {-1.75, -1.75, -1.75, -1.75}},
+                         {"dp4 r0.xz, c0, c1", {-9.75, 0, -9.75, 0}},
+                         {"dp2add r0, c0, c1, c0.w", {1.5, 1.5, 1.5, 1.5}},
+                         {"min r0, c0, c3", {1, 0, 1, 3}},
+                         {"max r0, c0, c3", {2, 2, 3, 4}},
+                         {"exp r0, c3.w", {8, 8, 8, 8}},
+                         {"log r0, c2.z", {3, 3, 3, 3}},
+                         {"log r0, c2.x", {-largest, -largest, -largest, -largest}},
+                         {"pow r0, -c0.y, c0.z", {8, 8, 8, 8}},
+                         {"pow r0, c2.x, c2.x", {1, 1, 1, 1}},
+                         {"lrp r0, c1.z, c0, c3", {1.75, 0.5, 1.5, 3.25}},
+                         {"frc r0, c1", {0.5, 0.5, 0.25, 0}},
+                         {"abs r0, c1", {0.5, 1.5, 0.25, 2}},
+                         {"nrm r0, c0", {1 / root, 2 / root, 3 / root, 4 / root}},
+                         {"nrm r0, c2.x", {0, 0, 0, 0}},
+                         {"crs r0.xyz, c0, c1", {5, 1.25, -2.5, 0}},
+                         {"sincos r0.xy, c1.x", {std::cos(0.5f), std::sin(0.5f), 0, 0}},
+                         {"cmp r0, c1, c0, c3", {1, 0, 3, 3}},
+                         {"cmp r0, c2, c0, c3", {1, 2, 3, 3}},
+                         {"m4x4 r0, c0, c0", {30, -9.75, 20, 17}},
+                         {"m3x2 r0.xy, c0, c0", {14, -1.75, 0, 0}},
+                         {"m3x4 r0.w, c0, c0", {0, 0, 0, 5}},
+                         {"texld r0, v0, s0", texel},
+                         {"texldp r0.xy, v0, s1.wzyx", {1, 0.75, 0, 0}},
+                         {"texldl r0, v0, s0", texel},
+                         {"add r0, v0, v1.w", {3, 4, 5, 6}},
+                         {"mov r0, vFace", {1, 1, 1, 1}},
+                         {"mov r0.xy, vPos", {0, 0, 0, 0}},
+                         {"def c9, 5, 6, 7, 8\nmov r0, c9", {5, 6, 7, 8}},
+                         {"setp_gt p0, c0, c3\n(p0) mov r0, c0\n(!p0.x) add r0.x, r0, c0.w", {4, 2, 3, 4}},
+                         {"if_gt c0.x, c0.y\nmov r0, c0\nelse\nmov r0, c1\nendif", {0.5, -1.5, 0.25, -2}},
+                         {"if b6\nmov r0.x, c0\nendif\nif !b6\nmov r0.y, c0\nendif", {1, 0, 0, 0}},
+                         {"rep i0\nadd r0, r0, c0\nendrep", {3, 6, 9, 12}},
+                         {"rep i0\nrep i0\nadd r0, r0, c0.x\nbreak_gt r0.x, c0.w\nendrep\nendrep", {6, 6, 6, 6}},
+                         {"defi i1, 2, 0, 1, 0\nloop aL, i1\nadd r0, r0, v[aL]\nendloop", {-3, 4, 4, 6}},
+                     });
+    expectEverywhere("ps_3_0\n", "",
+                     {
+                         {"call l1\ncallnz l2, b6\ncallnz l2, !b6\nmov oC0, r0\nret\n"
+                          "label l1\nmov r0, c0\nret\nlabel l2\nadd r0, r0, r0\nret",
+                          {2, 4, 6, 8}},
+                     });
 }
 
 TEST(ShaderInstructions, OfVertexShaders) {
@@ -214,4 +217,11 @@ TEST(ShaderInstructions, OfOldPixelShaders) {
             {"tex t0\ntexdp3 t1, t0\nmov r0, t1", {0.75, 0.75, 0.75, 0.75}},
             {"tex t0\ntexm3x3pad t1, t0\ntexm3x3pad t2, t0\ntexm3x3 t3, t0\nmov r0, t3", {0.75, 0.75, 0.75, 1}},
         });
+}
+
+TEST(ShaderInterpreter, GivesUpOnProgramsThatTakeTooLong) {
+    Interpreter interpreter(*assemble(
+        "ps_3_0\ndefi i0, 255, 0, 0, 0\nrep i0\nrep i0\nrep i0\nadd r0, r0, c0\nendrep\nendrep\nendrep\nmov oC0, r0"));
+    EXPECT_EQ(interpreter.run(1000), Interpreter::Outcome::tooLong);
+    EXPECT_EQ(interpreter.steps(), 1000u);
 }
