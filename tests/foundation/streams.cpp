@@ -107,7 +107,7 @@ TEST(BinaryStreams, CountsTakeFewBytes) {
         CMemoryReadStream bytes(stream);
         EXPECT_EQ(CStreamReader(bytes).readStreamCount(), count);
     }
-    CMemoryReadStream longer("\x85\0"s);
+    CMemoryReadStream longer({"\x85\0", 2});
     EXPECT_EQ(CStreamReader(longer).readStreamCount(), 5u);
 }
 
