@@ -1,7 +1,6 @@
-#include <comptr.h>
-#include <d3dx9.h>
+#include "platform/device/fixture.h"
 
-#include <gtest/gtest.h>
+#include <d3dx9.h>
 
 #include <algorithm>
 
@@ -14,10 +13,10 @@ struct Vertex {
 };
 
 // A row of triangles on the plane z = 0 with the given attributes. Triangle i reaches from x = i to x = i + 1.
-ComPtr<ID3DXMesh> makeRow(const std::vector<DWORD>& attributes, DWORD options) {
+ComPtr<ID3DXMesh> makeRow(const std::vector<DWORD>& attributes, DWORD options, IDirect3DDevice9* device = nullptr) {
     const auto faces = static_cast<DWORD>(attributes.size());
     ComPtr<ID3DXMesh> mesh;
-    EXPECT_EQ(D3DXCreateMeshFVF(faces, faces * 3, options, format, nullptr, mesh.put()), S_OK);
+    EXPECT_EQ(D3DXCreateMeshFVF(faces, faces * 3, options, format, device, mesh.put()), S_OK);
     void* vertices = nullptr;
     mesh->LockVertexBuffer(0, &vertices);
     for (DWORD i = 0; i < faces; ++i) {
@@ -180,5 +179,30 @@ TEST(Mesh, RefusesSizesThatDoNotFitItsIndices) {
         ComPtr<ID3DXMesh> mesh;
         EXPECT_EQ(D3DXCreateMeshFVF(faces, vertices, options, format, nullptr, mesh.put()), D3DERR_INVALIDCALL);
         EXPECT_FALSE(mesh);
+    }
+}
+
+TEST(Mesh, DrawsTheFacesOfOneAttribute) {
+    const auto device = makeDevice(D3DDEVTYPE_NULLREF);
+    const auto mesh = makeRow({7, 2, 7, 0}, D3DXMESH_MANAGED | D3DXMESH_32BIT, device.get());
+    expectOptimized(*mesh);
+    devicehooks::takeCalls(device.get());
+    EXPECT_EQ(mesh->DrawSubset(7), S_OK);
+    const auto calls = devicehooks::takeCalls(device.get());
+    EXPECT_EQ(std::ranges::count(calls, "DrawIndexedPrimitive 4 0 0 9 6 2"), 1);
+    EXPECT_EQ(std::ranges::count(calls, "SetFVF 18"), 1);
+    EXPECT_EQ(mesh->DrawSubset(5), S_OK);
+    for (const std::string& call : devicehooks::takeCalls(device.get())) EXPECT_FALSE(call.starts_with("Draw")) << call;
+}
+
+TEST(Mesh, ReportsThatMemoryRanOut) {
+    const HookGuard guard;
+    const auto device = makeDevice(D3DDEVTYPE_NULLREF);
+    for (const auto kind : {devicehooks::Kind::vertexBuffer, devicehooks::Kind::indexBuffer}) {
+        devicehooks::failCreations(kind, 1);
+        ComPtr<ID3DXMesh> sphere;
+        EXPECT_EQ(D3DXCreateSphere(device.get(), 1, 8, 8, sphere.put(), nullptr), D3DERR_OUTOFVIDEOMEMORY);
+        EXPECT_FALSE(sphere);
+        EXPECT_EQ(D3DXCreateSphere(device.get(), 1, 8, 8, sphere.put(), nullptr), S_OK);
     }
 }

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "font/typeface.h"
+
+namespace font {
+
+// Walks along a text without line breaks and calls `visit(character, pen, end)` for each character: where it starts,
+// and how many units of the text lie before its end. Gives the length of the text.
+template <typename Visit>
+Fine walkLine(Typeface& typeface, std::u16string_view text, Visit visit) {
+    Fine pen = 0;
+    const Character* previous = nullptr;
+    for (size_t i = 0; i < text.size();) {
+        char32_t code = text[i++];
+        const bool leads = code >= 0xD800 && code < 0xDC00;
+        if (leads && i < text.size() && text[i] >= 0xDC00 && text[i] < 0xE000) {
+            code = 0x10000 + ((code - 0xD800) << 10) + (text[i++] - 0xDC00);
+        } else if (code >= 0xD800 && code < 0xE000) {
+            code = 0xFFFD;  // half a character
+        }
+        const Character& character = typeface.character(code);
+        if (previous) pen += typeface.kerning(*previous, character);
+        visit(character, pen, i);
+        pen += character.advance;
+        previous = &character;
+    }
+    return pen;
+}
+
+inline Fine lengthOf(Typeface& typeface, std::u16string_view text) {
+    return walkLine(typeface, text, [](const Character&, Fine, size_t) {});
+}
+
+// Takes the next line off a text that is not empty.
+inline std::u16string_view takeLine(std::u16string_view& text) {
+    const std::u16string_view line = text.substr(0, text.find(u'\n'));
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
+    return line;
+}
+
+// Whole pixels that a length needs.
+inline int toPixels(Fine length) {
+    return (length + 63) >> 6;
+}
+
+}  // namespace font

@@ -1,0 +1,194 @@
+// What does not need pictures: measuring, and how fonts and lines treat their device.
+
+#include "font/typeface.h"
+#include "platform/device/fixture.h"
+
+#include <d3dx9.h>
+
+#include <algorithm>
+
+namespace {
+
+class Fonts : public testing::Test {
+protected:
+    ComPtr<ID3DXFont> makeFont(INT height, const char* face = "Arial", UINT weight = FW_NORMAL) {
+        ComPtr<ID3DXFont> font;
+        EXPECT_EQ(D3DXCreateFontA(device.get(), height, 0, weight, 1, FALSE, DEFAULT_CHARSET, OUT_DEFAULT_PRECIS,
+                                  ANTIALIASED_QUALITY, 0, face, font.put()),
+                  S_OK);
+        return font;
+    }
+
+    static SIZE extentOf(ID3DXFont& font, std::u16string_view text) {
+        SIZE size = {};
+        GetTextExtentPoint32W(font.GetDC(), text.data(), static_cast<INT>(text.size()), &size);
+        return size;
+    }
+
+    static unsigned draws(const std::vector<std::string>& calls) {
+        return static_cast<unsigned>(
+            std::ranges::count_if(calls, [](const std::string& call) { return call.starts_with("DrawPrimitiveUP"); }));
+    }
+
+    HookGuard guard;
+    ComPtr<IDirect3DDevice9> device = makeDevice(D3DDEVTYPE_NULLREF);
+};
+
+}  // namespace
+
+TEST_F(Fonts, HeightIsThatOfALine) {
+    for (const INT height : {8, 13, 16, 33, 100}) {
+        TEXTMETRICA metrics = {};
+        makeFont(height)->GetTextMetricsA(&metrics);
+        EXPECT_EQ(metrics.tmHeight, height);
+        EXPECT_EQ(metrics.tmAscent + metrics.tmDescent, height);
+
+        // The highest and the lowest letters fill the line.
+        font::Typeface typeface("Arial", height, FW_NORMAL, false);
+        const font::Bitmap high = typeface.rasterize(typeface.character(U'Å'), 0);
+        EXPECT_NEAR(high.top, typeface.ascent(), height / 12.0 + 1);
+        const font::Bitmap low = typeface.rasterize(typeface.character(U'g'), 0);
+        EXPECT_NEAR(static_cast<int>(low.height) - low.top, height - typeface.ascent(), height / 12.0 + 1);
+    }
+}
+
+TEST_F(Fonts, MeasureWhatTheyDraw) {
+    const auto font = makeFont(16);
+    const int word = extentOf(*font, u"Word").cx, both = extentOf(*font, u"Word Word").cx;
+    EXPECT_GT(word, 16);
+    EXPECT_GT(both, 2 * word);
+    EXPECT_LT(extentOf(*font, u"AVAVAV").cx, 3 * (extentOf(*font, u"A").cx + extentOf(*font, u"V").cx) - 3)
+        << "kerning";
+    EXPECT_GT(extentOf(*makeFont(16, "Arial", FW_BOLD), u"Word").cx, word);
+
+    const struct {
+        const char16_t* text;
+        LONG width, height;
+    } cases[] = {
+        {u"Word", word, 16}, {u"Word\nWord Word\nWord", both, 48}, {u"Word\r\n\r\nWord", word, 48}, {u"", 0, 0}};
+    for (const auto& [text, width, height] : cases) {
+        RECT rect = {10, 20, 10, 20};
+        EXPECT_EQ(font->DrawTextW(nullptr, text, -1, &rect, DT_CALCRECT, 0), height);
+        EXPECT_EQ(rect.left, 10);
+        EXPECT_EQ(rect.top, 20);
+        EXPECT_EQ(rect.right, 10 + width);
+        EXPECT_EQ(rect.bottom, 20 + height);
+    }
+    EXPECT_EQ(draws(devicehooks::takeCalls(device.get())), 0u);
+}
+
+TEST_F(Fonts, CountTheCharactersThatFit) {
+    const auto font = makeFont(20);
+    const std::u16string text = u"ab\U0001D11Ecd";  // the third one takes two units
+    INT ends[6] = {};
+    SIZE size = {};
+    INT fit = 0;
+    const auto fitInto = [&](INT width) {
+        GetTextExtentExPointW(font->GetDC(), text.data(), 6, width, &fit, ends, &size);
+        return fit;
+    };
+    EXPECT_EQ(fitInto(0), 0);
+    EXPECT_EQ(size.cx, extentOf(*font, text).cx);
+    EXPECT_EQ(fitInto(size.cx), 6);
+    EXPECT_EQ(fitInto(size.cx - 1), 5);
+    EXPECT_EQ(fitInto(ends[1]), 2);
+    EXPECT_EQ(fitInto(ends[3] - 1), 2) << "no half characters";
+    EXPECT_EQ(fitInto(ends[3]), 4);
+    EXPECT_EQ(ends[2], ends[3]);
+}
+
+TEST_F(Fonts, AnyFontStandsInForOneThatIsMissing) {
+    const auto font = makeFont(16, "No Such Font");
+    EXPECT_GT(extentOf(*font, u"Word").cx, 16);
+
+    ComPtr<ID3DXFont> refused;
+    for (const INT height : {0, -12, 100'000}) {
+        EXPECT_EQ(D3DXCreateFontA(device.get(), height, 0, FW_NORMAL, 1, FALSE, DEFAULT_CHARSET, OUT_DEFAULT_PRECIS,
+                                  ANTIALIASED_QUALITY, 0, "Arial", refused.put()),
+                  D3DERR_INVALIDCALL);
+    }
+}
+
+TEST_F(Fonts, LeaveTheDeviceAsItWas) {
+    const struct {
+        D3DRENDERSTATETYPE state;
+        DWORD value;
+    } states[] = {{D3DRS_ZENABLE, TRUE},           {D3DRS_CULLMODE, D3DCULL_CW},
+                  {D3DRS_ALPHABLENDENABLE, FALSE}, {D3DRS_SRCBLEND, D3DBLEND_ZERO},
+                  {D3DRS_BLENDOP, D3DBLENDOP_MAX}, {D3DRS_FILLMODE, D3DFILL_WIREFRAME}};
+    for (const auto& [state, value] : states) device->SetRenderState(state, value);
+    device->SetSamplerState(0, D3DSAMP_MINFILTER, D3DTEXF_ANISOTROPIC);
+    ComPtr<IDirect3DTexture9> texture;
+    device->CreateTexture(4, 4, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, texture.put(), nullptr);
+    device->SetTexture(0, texture.get());
+    const D3DVERTEXELEMENT9 elements[] = {{0, 0, D3DDECLTYPE_FLOAT3, 0, D3DDECLUSAGE_POSITION, 0}, D3DDECL_END()};
+    ComPtr<IDirect3DVertexDeclaration9> declaration;
+    device->CreateVertexDeclaration(elements, declaration.put());
+    device->SetVertexDeclaration(declaration.get());
+
+    const auto font = makeFont(16);
+    RECT rect = {0, 0, 50, 50};
+    font->DrawTextW(nullptr, u"Text", -1, &rect, 0, 0xFFFFFFFF);
+    ComPtr<ID3DXLine> line;
+    ASSERT_EQ(D3DXCreateLine(device.get(), line.put()), S_OK);
+    const D3DXVECTOR2 points[] = {{1, 1}, {20, 10}};
+    line->Draw(points, 2, 0xFFFFFFFF);
+    EXPECT_EQ(draws(devicehooks::takeCalls(device.get())), 2u);
+
+    for (const auto& [state, value] : states) {
+        DWORD now = 0;
+        device->GetRenderState(state, &now);
+        EXPECT_EQ(now, value) << "render state " << state;
+    }
+    DWORD filter = 0;
+    device->GetSamplerState(0, D3DSAMP_MINFILTER, &filter);
+    EXPECT_EQ(filter, D3DTEXF_ANISOTROPIC);
+    ComPtr<IDirect3DBaseTexture9> texture0;
+    device->GetTexture(0, texture0.put());
+    EXPECT_EQ(texture0, texture.get());
+    ComPtr<IDirect3DVertexDeclaration9> declarationNow;
+    device->GetVertexDeclaration(declarationNow.put());
+    EXPECT_EQ(declarationNow, declaration);
+    ComPtr<IDirect3DPixelShader9> shader;
+    device->GetPixelShader(shader.put());
+    EXPECT_FALSE(shader);
+}
+
+TEST_F(Fonts, DrawAgainAfterALossAndAfterAFailure) {
+    const auto font = makeFont(16);
+    ComPtr<ID3DXLine> line;
+    D3DXCreateLine(device.get(), line.put());
+    const D3DXVECTOR2 points[] = {{1, 1}, {20, 10}};
+    const auto drawBoth = [&] {
+        devicehooks::takeCalls(device.get());
+        RECT rect = {0, 0, 50, 50};
+        font->DrawTextW(nullptr, u"Text", -1, &rect, 0, 0xFFFFFFFF);
+        line->Draw(points, 2, 0xFFFFFFFF);
+        return draws(devicehooks::takeCalls(device.get()));
+    };
+    EXPECT_EQ(drawBoth(), 2u);
+    font->OnLostDevice();
+    line->OnLostDevice();
+    EXPECT_EQ(devicehooks::defaultPoolObjects(device.get()), 0u);
+    D3DPRESENT_PARAMETERS parameters = inWindow(32, 32);
+    ASSERT_EQ(device->Reset(&parameters), S_OK);
+    font->OnResetDevice();
+    line->OnResetDevice();
+
+    devicehooks::failCreations(devicehooks::Kind::texture, 1000);
+    EXPECT_EQ(drawBoth(), 1u) << "the line alone";
+    devicehooks::reset();
+    EXPECT_EQ(drawBoth(), 2u);
+}
+
+TEST(Typeface, TakesMissingCharactersFromOtherFonts) {
+    font::Typeface typeface("Arial", 16, FW_NORMAL, false);
+    const font::Character own = typeface.character(U'a'), chessKing = typeface.character(U'\u2654');
+    EXPECT_NE(chessKing.face, own.face);
+    EXPECT_NE(chessKing.glyph, 0u);
+    EXPECT_GT(typeface.rasterize(chessKing, 0).width, 8u);
+
+    const font::Character nowhere = typeface.character(U'\U000FFFF0');
+    EXPECT_EQ(nowhere.glyph, 0u);
+    EXPECT_GT(typeface.rasterize(nowhere, 0).width, 4u) << "the sign for a missing one";
+}
