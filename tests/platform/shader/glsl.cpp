@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "openglrunner.h"
+#include "samples.h"
+#include "shader/assembly.h"
 
 using namespace shader;
 
@@ -29,4 +31,19 @@ TEST(GlslTranslation, DrawsATextureOneToOneFromPixelCoordinates) {
     OpenGlRunner::Draw draw{.width = 2, .height = 2, .attributes = {{0, cover(2, 2)}, {1, unitSquare}}};
     draw.texels = {Float4{1, 2, 3, 4}, {5, 6, 7, 8}, {11, 12, 13, 14}, {21, 22, 23, 24}};
     EXPECT_EQ(OpenGlRunner().run(vertex, *pixel, draw), std::vector(draw.texels.begin(), draw.texels.end()));
+}
+
+TEST(GlslTranslation, GivesShadersThatOpenGlAccepts) {
+    OpenGlRunner runner;
+    for (const std::string_view sample : samplePrograms) {
+        std::string messages;
+        const auto program = assemble(sample, &messages);
+        ASSERT_TRUE(program) << messages;
+        const Stage stage = describe(program->model).stage;
+        if (stage == Stage::texture) continue;
+        const auto shader = stage == Stage::vertex ? translateVertexShader(*program, 0, &messages)
+                                                   : translatePixelShader(*program, {.alphaTest = true}, &messages);
+        ASSERT_TRUE(shader) << messages << sample;
+        EXPECT_TRUE(runner.compiles(*shader, stage)) << sample;
+    }
 }
