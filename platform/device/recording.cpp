@@ -38,7 +38,7 @@ public:
     std::unique_ptr<DriverBuffer> createBuffer(UINT size, DWORD /*usage*/) override {
         return std::make_unique<MemoryBuffer>(size);
     }
-    std::unique_ptr<DriverShader> createShader(std::span<const DWORD> /*tokens*/) override {
+    std::unique_ptr<DriverShader> createShader(const shader::Program& /*program*/) override {
         return std::make_unique<DriverShader>();
     }
     std::unique_ptr<DriverQuery> createQuery(D3DQUERYTYPE /*type*/) override {

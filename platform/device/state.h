@@ -80,10 +80,9 @@ struct Constants {
         othersChanged = true;
         return true;
     }
-    void markSent() {
+    void markFloatsSent() {
         firstChanged = floatCount;
         endChanged = 0;
-        othersChanged = false;
     }
 };
 
