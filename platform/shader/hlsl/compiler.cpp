@@ -16,7 +16,8 @@ namespace {
 
 constexpr const char* creator = "Norvane HLSL compiler";
 
-void checkLimits(const Program& program, const Code& code, int temporaries, const Profile& profile, Messages& messages) {
+void checkLimits(const Program& program, const Code& code, int temporaries, const Profile& profile,
+                 Messages& messages) {
     const auto over = [&](const char* what, int count, int limit) {
         messages.limit("the shader takes " + std::to_string(count) + ' ' + what + ", " + std::string(profile.name) +
                        " has " + std::to_string(limit));
@@ -43,7 +44,8 @@ void checkLimits(const Program& program, const Code& code, int temporaries, cons
     for (const Port& port : code.outputs) {
         for (const Ref part : port.parts) deepest = std::max<int>(deepest, depths[indexOf(part)]);
     }
-    if (deepest > profile.dependentReads + 1) over("dependent texture reads in a row", deepest - 1, profile.dependentReads);
+    if (deepest > profile.dependentReads + 1)
+        over("dependent texture reads in a row", deepest - 1, profile.dependentReads);
 }
 
 ConstantType typeOf(const Type* type, bool rowMajor, const Names& names) {
@@ -60,15 +62,15 @@ ConstantType typeOf(const Type* type, bool rowMajor, const Names& names) {
         result.type = D3DXPT_VOID;
         result.columns = static_cast<uint16_t>(type->size);
         for (const Member& member : type->structure->members) {
-            result.members.push_back({std::string(names.text(member.name)),
-                                      typeOf(member.type, rowMajor || member.rowMajor, names)});
+            result.members.push_back(
+                {std::string(names.text(member.name)), typeOf(member.type, rowMajor || member.rowMajor, names)});
         }
         return result;
     }
     result.type = types[std::min<size_t>(static_cast<size_t>(type->base), std::size(types) - 1)];
     result.rows = static_cast<uint16_t>(type->rows ? type->rows : 1);
     result.columns = type->columns;
-    result.parameterClass = type->rows ? (rowMajor ? D3DXPC_MATRIX_ROWS : D3DXPC_MATRIX_COLUMNS)
+    result.parameterClass = type->rows          ? (rowMajor ? D3DXPC_MATRIX_ROWS : D3DXPC_MATRIX_COLUMNS)
                             : type->columns > 1 ? D3DXPC_VECTOR
                                                 : D3DXPC_SCALAR;
     return result;
@@ -89,7 +91,8 @@ ConstantTable describeConstants(const Code& code, const Generation& generation, 
         if (variable.type->isSampler()) {
             constant.set = D3DXRS_SAMPLER;
             constant.type.parameterClass = D3DXPC_OBJECT;
-            constant.type.type = variable.samplerType > D3DXPT_SAMPLER       ? static_cast<D3DXPARAMETER_TYPE>(variable.samplerType)
+            constant.type.type = variable.samplerType > D3DXPT_SAMPLER
+                                     ? static_cast<D3DXPARAMETER_TYPE>(variable.samplerType)
                                  : place.shape == TextureShape::Flat ? D3DXPT_SAMPLER2D
                                  : place.shape == TextureShape::Cube ? D3DXPT_SAMPLERCUBE
                                                                      : D3DXPT_SAMPLER3D;
@@ -139,8 +142,8 @@ Result compile(const Request& request) {
                 Generation generation(code, messages, validate);
                 Program program = generation.run();
                 if (validate) checkLimits(program, code, generation.temporaries(), *profile, messages);
-                program.comments.push_back(encodeConstantTable(
-                    describeConstants(code, generation, lowering, names, request, *profile)));
+                program.comments.push_back(
+                    encodeConstantTable(describeConstants(code, generation, lowering, names, request, *profile)));
                 if (program.comments[0].empty()) messages.limit("the table of constants is too large");
                 result.tokens = encode(program);
             } catch (const CompileFailure& failure) {

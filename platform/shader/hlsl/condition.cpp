@@ -20,7 +20,9 @@ public:
     }
 
 private:
-    [[noreturn]] void fail() { messages_.error(at_ == end_ ? place_ : at_->place, "this condition can't be understood"); }
+    [[noreturn]] void fail() {
+        messages_.error(at_ == end_ ? place_ : at_->place, "this condition can't be understood");
+    }
 
     bool accept(Mark mark) {
         if (at_ == end_ || !at_->is(mark)) return false;

@@ -44,7 +44,8 @@ Generation::Operand Generation::operandOf(Ref ref) {
             return result;
         case Op::Uniform:
         case Op::UniformAt:
-            result.reg = {RegisterKind::constant, static_cast<uint16_t>(places_[node.data].first + static_cast<int>(node.d / 4))};
+            result.reg = {RegisterKind::constant,
+                          static_cast<uint16_t>(places_[node.data].first + static_cast<int>(node.d / 4))};
             result.component = static_cast<uint8_t>(node.d % 4);
             result.address = node.a;
             return result;
@@ -361,8 +362,8 @@ Source Generation::vectorOf(Ref vector, Need need) {
             straight = straight && parts.items[i].component == parts.items[i].operands[0].component;
         }
         const bool old = profile_.major < 3;
-        const bool readable = first.isTemporary() ||
-                              first.reg.kind == (old ? RegisterKind::texture : RegisterKind::input);
+        const bool readable =
+            first.isTemporary() || first.reg.kind == (old ? RegisterKind::texture : RegisterKind::input);
         if (need == Need::Any || (need == Need::Coordinates && plain && readable && (straight || !old)) ||
             (need == Need::Whole && plain && straight && first.isTemporary())) {
             float values[4];
@@ -379,7 +380,8 @@ Source Generation::vectorOf(Ref vector, Need need) {
 
 // Completes the register where most parts are, or moves all into one.
 Source Generation::assemble(uint32_t until, const Lanes& parts, Need need) {
-    const bool movable = profile_.anySwizzle && (need == Need::Any || (need == Need::Coordinates && profile_.major >= 3));
+    const bool movable =
+        profile_.anySwizzle && (need == Need::Any || (need == Need::Coordinates && profile_.major >= 3));
     int best = -1, most = 0;
     for (int i = 0; i < parts.count; ++i) {
         const Operand& base = parts.items[i].operands[0];
@@ -411,7 +413,8 @@ Source Generation::assemble(uint32_t until, const Lanes& parts, Need need) {
         index = spot.index;
         for (int i = 0; i < parts.count; ++i) {
             moved.add({spot.components[i], {parts.items[i].operands[0]}});
-            result.add({parts.items[i].component, {{.reg = {RegisterKind::temp, index}, .component = spot.components[i]}}});
+            result.add(
+                {parts.items[i].component, {{.reg = {RegisterKind::temp, index}, .component = spot.components[i]}}});
         }
     } else {
         const Operand base = parts.items[best].operands[0];

@@ -75,9 +75,8 @@ Expression* Expressions::variable(Variable* variable, Place place) {
 
 Expression* Expressions::member(Expression* object, Name name, Place place) {
     if (object->type->isNumeric()) return components(object, name, place);
-    const Member* const member = object->type->structure && !object->type->element
-                                     ? object->type->structure->find(name)
-                                     : nullptr;
+    const Member* const member =
+        object->type->structure && !object->type->element ? object->type->structure->find(name) : nullptr;
     if (!member) messages_.error(place, quoted(object->type) + " has no member " + quoted(name));
     Expression* const result = make(ExpressionKind::Member, member->type, place, object);
     result->offset = member->offset;
@@ -209,8 +208,8 @@ Expression* Expressions::update(Operation operation, Expression* target, Express
     requireNumeric(value, place);
     // Computed in the wider kind of number: an integer times 0.5 is cut only when it is stored.
     const Type* const shape = target->type;
-    const Type* const type = numericType(std::max({shape->base, value->type->base, Base::Int}), shape->rows,
-                                         shape->columns);
+    const Type* const type =
+        numericType(std::max({shape->base, value->type->base, Base::Int}), shape->rows, shape->columns);
     Expression* const result = make(ExpressionKind::Update, shape, place, target, convert(value, type));
     result->operation = operation;
     return result;
@@ -291,9 +290,10 @@ Expression* Expressions::cast(const Type* type, Expression* value, Place place) 
     }
     if (value->kind == ExpressionKind::Literal && type->isScalar()) {
         const double number = value->number;
-        return literal(type->base, type->base == Base::Bool  ? number != 0
-                                   : type->base == Base::Int ? std::trunc(number)
-                                                             : number,
+        return literal(type->base,
+                       type->base == Base::Bool  ? number != 0
+                       : type->base == Base::Int ? std::trunc(number)
+                                                 : number,
                        place);
     }
     return make(ExpressionKind::Convert, type, place, value);
@@ -394,8 +394,8 @@ Expression* Expressions::callIntrinsic(Name name, const std::vector<Expression*>
             if (!type->rows != !common->rows) {
                 messages_.error(place, quoted(type) + " and " + quoted(common) + " don't fit together");
             }
-            common = numericType(Base::Float, std::min(common->rows, type->rows),
-                                 std::min(common->columns, type->columns));
+            common =
+                numericType(Base::Float, std::min(common->rows, type->rows), std::min(common->columns, type->columns));
         }
     }
     if (integers) base = std::strchr(letters, 'a') ? Base::Int : Base::Float;

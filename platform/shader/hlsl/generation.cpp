@@ -21,8 +21,7 @@ Generation::Generation(Code& code, Messages& messages, bool validate)
       profile_(code.graph.profile()),
       messages_(messages),
       validate_(validate),
-      selection_(code) {
-}
+      selection_(code) {}
 
 Program Generation::run() {
     const size_t numbers = graph_.nodes().size();
@@ -77,9 +76,9 @@ void Generation::takeConstants() {
             const Variable& variable = *code_.constants[constant];
             if (!used[constant] || (variable.registerIndex >= 0) != explicitly) continue;
             // Arrays keep their length: who fills them counts on it.
-            const uint32_t count = variable.type->isNumeric() ? used[constant]
-                                                              : Lowering::registerCount(variable.type, code_.rowMajor ||
-                                                                                                           variable.rowMajor);
+            const uint32_t count = variable.type->isNumeric()
+                                       ? used[constant]
+                                       : Lowering::registerCount(variable.type, code_.rowMajor || variable.rowMajor);
             places_[constant] = {constants_.take(variable.registerIndex, count), count};
             if (places_[constant].first < 0) messages_.error(variable.place, "another constant has this register");
         }
@@ -193,7 +192,8 @@ void Generation::declareOutputs() {
         }
         std::optional<Register> reg;
         if (profile_.isPixel()) {
-            if (port.usage == D3DDECLUSAGE_COLOR && port.index < profile_.outputs) reg = {RegisterKind::colorOut, port.index};
+            if (port.usage == D3DDECLUSAGE_COLOR && port.index < profile_.outputs)
+                reg = {RegisterKind::colorOut, port.index};
             if (port.usage == D3DDECLUSAGE_DEPTH && profile_.stage == Stage::pixel) reg = {RegisterKind::depthOut, 0};
         } else if (sharesOne) {
             reg = {RegisterKind::output, next++};
@@ -225,7 +225,8 @@ void Generation::declareOutputs() {
             uint32_t readers = 0;
             for (uint32_t other = 0; other < port.size; ++other) readers += port.parts[other] == part;
             if (op < Op::Move || op == Op::Part || isFree(op) || op == Op::Texture || !sameSign) continue;
-            if (op == Op::Sine || op == Op::Cosine || graph_[part].loop) continue;
+            if (op == Op::Sine || op == Op::Cosine || op == Op::Light || graph_[part].loop) continue;
+            if (op == Op::Fraction && profile_.model == Model::vs11) continue;
             if (selection_.uses(number) == readers) sole_[number] = i + 1;
         }
     }
@@ -450,7 +451,7 @@ void Generation::compute(const uint32_t* numbers, int count) {
             if (profile_.model == Model::vs11) {  // writes only y
                 for (int i = 0; i < count; ++i) {
                     const uint8_t y = 1;
-                    const TemporaryFile::Spot spot = temporaries_.find(&y, 1, position_, true, false, -1);
+                    const TemporaryFile::Spot spot = temporaries_.find(&y, 1, position_, i + 1 == count, false, -1);
                     const Target target{{.reg = {RegisterKind::temp, spot.index}}, {1}};
                     const Lanes lanes = lanesOf(&numbers[i], 1, target);
                     settle(&numbers[i], 1, target);
@@ -470,11 +471,11 @@ void Generation::computeLanes(const uint32_t* numbers, int count) {
         Op op;
         Opcode opcode;
     } opcodes[] = {
-        {Op::Move, Opcode::mov},       {Op::Add, Opcode::add},          {Op::Multiply, Opcode::mul},
+        {Op::Move, Opcode::mov},        {Op::Add, Opcode::add},          {Op::Multiply, Opcode::mul},
         {Op::MultiplyAdd, Opcode::mad}, {Op::Minimum, Opcode::min},      {Op::Maximum, Opcode::max},
-        {Op::Fraction, Opcode::frc},   {Op::Absolute, Opcode::abs},     {Op::Saturate, Opcode::mov},
-        {Op::Compare, Opcode::cmp},    {Op::GreaterEqual, Opcode::sge}, {Op::Less, Opcode::slt},
-        {Op::Ddx, Opcode::dsx},        {Op::Ddy, Opcode::dsy},
+        {Op::Fraction, Opcode::frc},    {Op::Absolute, Opcode::abs},     {Op::Saturate, Opcode::mov},
+        {Op::Compare, Opcode::cmp},     {Op::GreaterEqual, Opcode::sge}, {Op::Less, Opcode::slt},
+        {Op::Ddx, Opcode::dsx},         {Op::Ddy, Opcode::dsy},
     };
     Opcode opcode = std::ranges::find(opcodes, node.op, [](const auto& row) { return row.op; })->opcode;
     int operands = operandCount(node.op);
@@ -565,7 +566,8 @@ void Generation::computeDot(uint32_t number) {
 void Generation::computeTexture(uint32_t number) {
     const Node& node = graph_.nodes()[number];
     const TextureRead read = static_cast<TextureRead>(node.d >> 8);
-    if (!profile_.isPixel() && read != TextureRead::Level) messages_.limit("a vertex shader reads textures with tex2Dlod");
+    if (!profile_.isPixel() && read != TextureRead::Level)
+        messages_.limit("a vertex shader reads textures with tex2Dlod");
     const bool possible = read == TextureRead::Level      ? profile_.major >= 3
                           : read == TextureRead::Gradient ? profile_.gradients
                                                           : profile_.isPixel();
@@ -599,7 +601,9 @@ void Generation::computeTexture(uint32_t number) {
                                     : read == TextureRead::Level  ? Opcode::texldl
                                                                   : Opcode::tex,
                                     to);
-    instruction.control = read == TextureRead::Projected ? texProjected : read == TextureRead::Biased ? texBiased : texPlain;
+    instruction.control = read == TextureRead::Projected ? texProjected
+                          : read == TextureRead::Biased  ? texBiased
+                                                         : texPlain;
     instruction.sources = {coordinates, sampler, gradients[0], gradients[1]};
 }
 
@@ -610,7 +614,8 @@ void Generation::computeSine(uint32_t number) {
     uint32_t both[2] = {none, none};
     for (const uint32_t other : order_) {
         const Node& node = nodes[other];
-        if (node.a == nodes[number].a && (node.op == Op::Sine || node.op == Op::Cosine) && node.loop == nodes[number].loop) {
+        if (node.a == nodes[number].a && (node.op == Op::Sine || node.op == Op::Cosine) &&
+            node.loop == nodes[number].loop) {
             both[node.op == Op::Sine] = other;
         }
     }
@@ -726,9 +731,8 @@ void Generation::moveAll(std::vector<std::pair<Home, Operand>> moves) {
         uint16_t index = 0xFFFF;
         for (size_t i = 0; i < moves.size();) {
             const Home home = moves[i].first;
-            const bool blocked = std::ranges::any_of(moves, [&](const auto& other) {
-                return &other != &moves[i] && reads(other.second, home);
-            });
+            const bool blocked = std::ranges::any_of(
+                moves, [&](const auto& other) { return &other != &moves[i] && reads(other.second, home); });
             if (blocked || ready.count == 4 || (index != 0xFFFF && index != home.index)) {
                 ++i;
                 continue;

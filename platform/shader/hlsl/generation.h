@@ -10,8 +10,8 @@
 namespace shader::hlsl {
 
 // Writes the instructions of a shader: puts numbers that were made together back into vectors, finds registers for them
-// and keeps to what the instructions of the profile can read. The order is that of the text, so a value lives from where
-// it is made to its last reader.
+// and keeps to what the instructions of the profile can read. The order is that of the text, so a value lives from
+// where it is made to its last reader.
 class Generation {
 public:
     Generation(Code& code, Messages& messages, bool validate);
@@ -72,7 +72,7 @@ private:
         uint8_t component = 0;
     };
     struct Group {
-        int index = -1;          // the register of its first member
+        int index = -1;           // the register of its first member
         uint32_t texture = none;  // or one that is read with it
     };
 
@@ -158,8 +158,8 @@ private:
     std::vector<Home> homes_;
     std::vector<Wish> wishes_;
     std::vector<Group> groups_;
-    std::vector<uint32_t> sole_;   // by number: 1 + the output that alone reads it
-    std::vector<uint32_t> next_;   // by number: 1 + the loop's value that it becomes
+    std::vector<uint32_t> sole_;  // by number: 1 + the output that alone reads it
+    std::vector<uint32_t> next_;  // by number: 1 + the loop's value that it becomes
     std::vector<uint32_t> carriedUntil_;
     std::vector<Home> carriedHomes_;
     std::vector<Register> inputs_;

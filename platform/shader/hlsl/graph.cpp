@@ -352,7 +352,8 @@ Ref Graph::select(Ref test, Ref a, Ref b) {
     if (question.b == zero && question.a == b && a == negated(b)) return negated(absolute(a));
     if (question.b == zero && question.a == a && b == negated(a)) return absolute(a);
     if (profile_.isPixel()) return compare(subtract(question.a, question.b), a, b);
-    if (a == one && b == zero) return make(Op::GreaterEqual, question.a, question.b, 0, 0, 0, NotNegative | Unit | Whole | Bit);
+    if (a == one && b == zero)
+        return make(Op::GreaterEqual, question.a, question.b, 0, 0, 0, NotNegative | Unit | Whole | Bit);
     if (a == zero && b == one) return make(Op::Less, question.a, question.b, 0, 0, 0, NotNegative | Unit | Whole | Bit);
     if (profile_.predicates && ((facts(a) | facts(b)) & Wild)) return compare(subtract(question.a, question.b), a, b);
     return add(masked(a, select(test, one, zero)), masked(b, select(test, zero, one)));

@@ -9,12 +9,12 @@
 
 namespace shader::hlsl {
 
-// The intermediate form: what a shader computes, as single numbers that are made of each other. There are no variables and
-// no order in it, and each number exists once: building the same again gives the old one. So code that nobody needs, down
-// to single components, is what cannot be reached from the outputs, and common subexpressions never arise.
+// The intermediate form: what a shader computes, as single numbers that are made of each other. There are no variables
+// and no order in it, and each number exists once: building the same again gives the old one. So code that nobody
+// needs, down to single components, is what cannot be reached from the outputs, and common subexpressions never arise.
 //
-// Vectors come back when instructions are chosen. For that each number remembers its `bundle`, the operation on a vector
-// that made it, and its lane there.
+// Vectors come back when instructions are chosen. For that each number remembers its `bundle`, the operation on a
+// vector that made it, and its lane there.
 //
 // A Ref is a number's index and, in its lowest bit, a minus sign (for tests: "not"). So signs cost nothing until an
 // instruction must take them as a modifier.
@@ -83,10 +83,10 @@ enum class TextureShape : uint8_t { Flat = 2, Cube = 3, Volume = 4 };  // as dec
 // What is known about a number's value.
 enum Fact : uint8_t {
     NotNegative = 1,
-    Unit = 2,    // 0 to 1
-    Whole = 4,   // an integer
-    Bit = 8,     // 0 or 1
-    Wild = 16,   // may be so large that further steps make it infinite
+    Unit = 2,   // 0 to 1
+    Whole = 4,  // an integer
+    Bit = 8,    // 0 or 1
+    Wild = 16,  // may be so large that further steps make it infinite
 };
 
 struct Node {
@@ -94,7 +94,7 @@ struct Node {
     uint8_t facts;
     uint8_t lane;
     bool saturated = false;  // the instruction clamps its result to 0..1
-    uint32_t bundle;  // times 16, plus the step within it: a bundle's numbers of one step never need each other
+    uint32_t bundle;         // times 16, plus the step within it: a bundle's numbers of one step never need each other
     Ref a, b, c, d;
     uint32_t data;
     uint32_t loop;  // the innermost loop that changes it; 0 is none
@@ -164,7 +164,8 @@ public:
     Ref maximum(Ref a, Ref b);
     Ref saturate(Ref a);
     Ref absolute(Ref a);
-    // Fraction, Reciprocal, ReciprocalRoot, Exponent, Logarithm, Sine, Cosine, Ddx or Ddy. Sine and Cosine want -pi..pi.
+    // Fraction, Reciprocal, ReciprocalRoot, Exponent, Logarithm, Sine, Cosine, Ddx or Ddy. Sine and Cosine want
+    // -pi..pi.
     Ref function(Op op, Ref a);
     Ref vector(Ref a, Ref b, Ref c, Ref d);
     // `exact`: the same instruction wherever it is written, whatever is known about the operands.
@@ -178,13 +179,13 @@ public:
     Ref equal(Ref a, Ref b);
     Ref both(Ref a, Ref b);
     Ref either(Ref a, Ref b) { return negated(both(negated(a), negated(b))); }
-    Ref number(Ref test);                 // 1 or 0
-    Ref select(Ref test, Ref a, Ref b);   // of numbers
+    Ref number(Ref test);                // 1 or 0
+    Ref select(Ref test, Ref a, Ref b);  // of numbers
     Ref selectTest(Ref test, Ref a, Ref b);
 
     uint32_t beginLoop(uint32_t turns, uint32_t parent);
     Ref carry(uint32_t loop, Ref first, uint8_t facts);  // the value within the loop
-    void stopLoop(uint32_t loop, Ref stop);  // after what `stop` needs, before the body
+    void stopLoop(uint32_t loop, Ref stop);              // after what `stop` needs, before the body
     void endLoop(uint32_t loop);
     Ref afterLoop(Ref carried);
     std::vector<Loop> loops;  // the first is none

@@ -48,7 +48,8 @@ constexpr struct {
 // Stands in everything that calls itself: the stack is limited, and so is the time.
 Lowering::Nesting::Nesting(Lowering& lowering, Place place) : lowering(lowering) {
     lowering.count(place);
-    if (++lowering.nesting_ > deepestNesting) lowering.messages_.error(place, "functions and expressions are nested too deeply");
+    if (++lowering.nesting_ > deepestNesting)
+        lowering.messages_.error(place, "functions and expressions are nested too deeply");
 }
 
 Lowering::Lowering(Code& code, Arena& arena, const Names& names, Messages& messages, bool keepLoops)
@@ -59,8 +60,7 @@ Lowering::Lowering(Code& code, Arena& arena, const Names& names, Messages& messa
       names_(names),
       messages_(messages),
       keepLoops_(keepLoops),
-      rowMajor_(code.rowMajor) {
-}
+      rowMajor_(code.rowMajor) {}
 
 void Lowering::run(const Syntax& syntax, Function& entry) {
     for (Function* function : syntax.functions) function->active = false;
@@ -108,7 +108,8 @@ uint8_t Lowering::usageOf(const Semantic& semantic, Place place) const {
     const std::string_view name = names_.text(semantic.name);
     const auto found = std::ranges::find(usages, name, [](const auto& row) { return row.name; });
     if (found == std::end(usages)) {
-        messages_.error(place, name.empty() ? "a semantic is missing" : "there is no semantic '" + std::string(name) + "'");
+        messages_.error(place,
+                        name.empty() ? "a semantic is missing" : "there is no semantic '" + std::string(name) + "'");
     }
     return found->usage;
 }
@@ -132,17 +133,17 @@ void Lowering::readInput(const Type* type, uint32_t slot, Semantic semantic, con
     }
     if (!type->isNumeric()) messages_.error(parameter.place, "textures and samplers are no inputs");
     const uint8_t usage = usageOf(semantic, parameter.place);
-    const auto known = std::ranges::find_if(code_.inputs, [&](const Port& port) {
-        return port.usage == usage && port.index == semantic.index;
-    });
+    const auto known = std::ranges::find_if(
+        code_.inputs, [&](const Port& port) { return port.usage == usage && port.index == semantic.index; });
     const uint32_t input = static_cast<uint32_t>(known - code_.inputs.begin());
     if (known == code_.inputs.end()) {
         if (code_.inputs.size() == mostInputs) messages_.error(parameter.place, "there are too many inputs");
         code_.inputs.push_back({usage, static_cast<uint8_t>(semantic.index), static_cast<uint8_t>(type->columns)});
     }
     for (uint32_t i = 0; i < type->columns; ++i) {
-        const Ref number = usage == usageFace ? graph_.leaf(Op::Face, 0)
-                                              : graph_.leaf(Op::Input, input * 4 + i, 0, type->base == Base::Int ? Whole : 0);
+        const Ref number = usage == usageFace
+                               ? graph_.leaf(Op::Face, 0)
+                               : graph_.leaf(Op::Input, input * 4 + i, 0, type->base == Base::Int ? Whole : 0);
         slots_[slot + i] = type->base == Base::Bool ? negated(graph_.equal(number, Graph::zero)) : number;
     }
 }
@@ -368,8 +369,9 @@ void Lowering::executeLoop(const Statement& loop) {
     const bool wantsToKeep = canKeep && (keepLoops_ || loop.keep);
     if (wantsToKeep || !unroll(loop)) {
         if (!canKeep) {
-            messages_.error(loop.place, "this loop can't be unrolled, and the profile has no loops: how often it turns "
-                                        "must be known");
+            messages_.error(loop.place,
+                            "this loop can't be unrolled, and the profile has no loops: how often it turns "
+                            "must be known");
         }
         keep(loop);
     }
@@ -393,36 +395,38 @@ bool Lowering::unroll(const Statement& loop) {
     const size_t numbers = graph_.nodes().size();
     const uint32_t looping = loops_.back();
     const bool canKeep = loopDepth_ < graph_.profile().loopDepth;
+    // What follows a turn that may be the last one happens within its condition: there the counter is still known.
+    std::vector<Ref> conditions = {Graph::truth};
     enter(Graph::truth);
+    const auto require = [&](Ref condition) {
+        if (condition == Graph::truth) return;
+        conditions.push_back(condition);
+        enter(condition);
+        write(looping, Graph::truth);
+    };
     for (uint32_t turns = 0;; ++turns) {
         count(loop.place);
-        Ref goesOn = read(looping);
-        if (loop.expression && goesOn != Graph::falsehood && !(loop.testsLast && turns == 0)) {
-            Ref holds = Graph::truth;
-            if (goesOn == Graph::truth) {
-                holds = evaluate(loop.expression)[0];
-            } else {
-                enter(goesOn);
-                holds = evaluate(loop.expression)[0];
-                merge(goesOn, leave(), {});
-            }
-            goesOn = graph_.both(goesOn, holds);
+        if (read(looping) == Graph::falsehood) break;
+        require(read(looping));
+        if (loop.expression && !(loop.testsLast && turns == 0)) {
+            const Ref holds = evaluate(loop.expression)[0];
+            if (holds == Graph::falsehood) break;
+            require(holds);
         }
-        if (goesOn == Graph::falsehood) break;
         if (turns == mostTurns || (canKeep && graph_.nodes().size() > numbers + mostUnrolledNumbers)) {
-            leave();
+            while (!conditions.empty()) {
+                leave();
+                conditions.pop_back();
+            }
             return false;
         }
-        if (goesOn == Graph::truth) {
-            turn(loop);
-            continue;
-        }
-        write(looping, goesOn);
-        enter(goesOn);
         turn(loop);
-        merge(goesOn, leave(), {});
     }
-    merge(Graph::truth, leave(), {});
+    while (!conditions.empty()) {
+        const Ref condition = conditions.back();
+        conditions.pop_back();
+        merge(condition, leave(), {});
+    }
     return true;
 }
 
@@ -532,7 +536,8 @@ Value Lowering::call(const Expression& call) {
         messages_.error(call.place, "the function '" + std::string(names_.text(function.name)) + "' has no body");
     }
     if (function.active) {
-        messages_.error(call.place, "'" + std::string(names_.text(function.name)) + "' calls itself: shaders can't do that");
+        messages_.error(call.place,
+                        "'" + std::string(names_.text(function.name)) + "' calls itself: shaders can't do that");
     }
     std::vector<Value> arguments;
     for (uint32_t i = 0; i < call.arguments.count; ++i) {

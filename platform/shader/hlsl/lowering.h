@@ -33,8 +33,8 @@ struct Code {
     bool rowMajor = false;  // how matrices lie in constants that don't say it
 };
 
-// Runs the entry function on values that are not known yet, and notes what it does. Calls and loops are gone after that,
-// and conditions have become choices between two results.
+// Runs the entry function on values that are not known yet, and notes what it does. Calls and loops are gone after
+// that, and conditions have become choices between two results.
 class Lowering {
 public:
     // `keepLoops`: loops stay loops where they can.

@@ -52,7 +52,8 @@ Value Lowering::evaluate(const Expression* expression) {
         }
         case ExpressionKind::Update: {
             const Value before = convert(evaluate(e.a), e.a->type, e.b->type);
-            const Value after = convert(binary(e.operation, before, evaluate(e.b), e.b->type, e.place), e.b->type, e.type);
+            const Value after =
+                convert(binary(e.operation, before, evaluate(e.b), e.b->type, e.place), e.b->type, e.type);
             store(e.a, after);
             return after;
         }
@@ -129,7 +130,8 @@ Value Lowering::binary(Operation operation, const Value& a, const Value& b, cons
         case Operation::NotEqual: {
             const uint32_t differs = operation == Operation::NotEqual;
             if (type->base == Base::Bool) {
-                return on_.each(a, b, [&](uint32_t i) { return graph_.selectTest(a[i], b[i], negated(b[i])) ^ differs; });
+                return on_.each(a, b,
+                                [&](uint32_t i) { return graph_.selectTest(a[i], b[i], negated(b[i])) ^ differs; });
             }
             return on_.each(a, b, [&](uint32_t i) { return graph_.equal(a[i], b[i]) ^ differs; });
         }
@@ -164,8 +166,8 @@ Value Lowering::quotient(const Value& a, const Value& b, bool whole) {
 }
 
 // A matrix times a vector is a dot product for each number of the result; where a constant's registers hold the other
-// direction, a sum of its rows. Which of both it is depends on nothing else: positions must be equal to the last bit in all
-// shaders.
+// direction, a sum of its rows. Which of both it is depends on nothing else: positions must be equal to the last bit in
+// all shaders.
 Value Lowering::product(const Expression& expression) {
     const Value a = evaluate(expression.a), b = evaluate(expression.b);
     const Type *x = expression.a->type, *y = expression.b->type;
@@ -265,8 +267,8 @@ Lowering::Access Lowering::access(const Expression* expression) {
     if (graph_.isLiteral(index) || index < 2) {
         const float at = index < 2 ? 0 : graph_.valueOf(index);
         if (at < 0 || at >= static_cast<float>(count)) {
-            messages_.error(expression->place, "index " + std::to_string(static_cast<int64_t>(at)) + " is outside of '" +
-                                                   describe(whole, names_) + "'");
+            messages_.error(expression->place, "index " + std::to_string(static_cast<int64_t>(at)) +
+                                                   " is outside of '" + describe(whole, names_) + "'");
         }
         result.offset += static_cast<uint32_t>(at) * stride;
         return result;
@@ -290,7 +292,8 @@ Value Lowering::load(const Access& from, const Type* type) {
     return result;
 }
 
-// With an index that is not known, the shader chooses among all elements; vertex shaders can move a constant's register.
+// With an index that is not known, the shader chooses among all elements; vertex shaders can move a constant's
+// register.
 Ref Lowering::fetch(const Access& from, uint32_t offset, size_t index) {
     const bool uniform = from.variable && from.variable->storage == Storage::Uniform;
     const bool moves = uniform && !graph_.profile().isPixel();
@@ -319,7 +322,7 @@ Ref Lowering::constant(const Access& from, uint32_t offset) {
     const uint32_t place = registerPlace(variable.type, offset, variable.rowMajor || rowMajor_);
     Ref address = Graph::zero;
     for (const Index& index : from.indices) {
-        if (!index.registers) continue;
+        if (!index.registers || graph_.profile().isPixel()) continue;
         const Ref registers = graph_.literal(static_cast<float>(index.registers));
         address = graph_.add(address, graph_.multiply(index.value, registers));
     }
@@ -365,7 +368,8 @@ uint32_t Lowering::registerCount(const Type* type, bool rowMajor) {
     if (type->element) return type->count() * registerCount(type->element, rowMajor);
     if (type->structure) {
         uint32_t sum = 0;
-        for (const Member& member : type->structure->members) sum += registerCount(member.type, rowMajor || member.rowMajor);
+        for (const Member& member : type->structure->members)
+            sum += registerCount(member.type, rowMajor || member.rowMajor);
         return sum;
     }
     return !type->rows ? 1 : rowMajor ? type->rows : type->columns;

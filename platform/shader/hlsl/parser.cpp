@@ -81,8 +81,7 @@ Parser::Parser(const std::vector<Token>& tokens, Arena& arena, Names& names, Mes
       names_(names),
       messages_(messages),
       make_(arena, names, messages),
-      meanings_(names.count() + 64) {
-}
+      meanings_(names.count() + 64) {}
 
 Syntax Parser::parse() {
     while (!is(Mark::End)) declaration();
@@ -346,7 +345,8 @@ void Parser::annotations(Semantic& semantic, int* registerIndex) {
         const std::string_view name = names_.text(current().name);
         int index = -1;
         const auto [end, fault] = std::from_chars(name.data() + 1, name.data() + name.size(), index);
-        if (fault != std::errc() || end != name.data() + name.size() || index > 10000) fail("there is no such register");
+        if (fault != std::errc() || end != name.data() + name.size() || index > 10000)
+            fail("there is no such register");
         if (registerIndex) *registerIndex = index;
         advance();
         expect(Mark::RightParen, "after the register");
@@ -401,8 +401,8 @@ Expression* Parser::initial(Variable& variable) {
             if (size == 0 || size % element->size || size > largestVariable) {
                 messages_.error(place, "these numbers make no whole elements");
             }
-            variable.type = arena_.make<Type>(element->base, element->rows, element->columns, size, element,
-                                              element->structure);
+            variable.type =
+                arena_.make<Type>(element->base, element->rows, element->columns, size, element, element->structure);
         }
         value = make_.construct(variable.type, values, place);
     }

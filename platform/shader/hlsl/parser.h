@@ -5,8 +5,8 @@
 
 namespace shader::hlsl {
 
-// Reads tokens into typed functions and variables. Everything is checked here, also what no shader uses; whether a profile
-// can run it is not asked.
+// Reads tokens into typed functions and variables. Everything is checked here, also what no shader uses; whether a
+// profile can run it is not asked.
 class Parser {
 public:
     Parser(const std::vector<Token>& tokens, Arena& arena, Names& names, Messages& messages);

@@ -18,8 +18,7 @@ constexpr int deepestNesting = 100;  // of macro calls in the arguments of macro
 }  // namespace
 
 Preprocessor::Preprocessor(Names& names, Messages& messages, ID3DXInclude* include)
-    : names_(names), messages_(messages), include_(include), defined_(names.intern("defined")) {
-}
+    : names_(names), messages_(messages), include_(include), defined_(names.intern("defined")) {}
 
 void Preprocessor::define(const char* name, const char* definition) {
     const Name key = names_.intern(name);
@@ -245,7 +244,8 @@ void Preprocessor::directive(const void* data) {
     if (word == "define") {
         defineMacro();
     } else if (word == "ifdef" || word == "ifndef") {
-        openCondition(token.place, (find(readName(word == "ifdef" ? "ifdef" : "ifndef")) != nullptr) == (word == "ifdef"));
+        openCondition(token.place,
+                      (find(readName(word == "ifdef" ? "ifdef" : "ifndef")) != nullptr) == (word == "ifdef"));
     } else if (word == "if") {
         openCondition(token.place, evaluateCondition(token.place));
     } else if (word == "else" || word == "elif") {

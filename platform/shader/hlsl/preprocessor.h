@@ -11,8 +11,8 @@
 
 namespace shader::hlsl {
 
-// Turns a text and what it includes into one run of tokens, with all macros replaced. Every text that an effect file can
-// hold ends here after a bounded number of tokens.
+// Turns a text and what it includes into one run of tokens, with all macros replaced. Every text that an effect file
+// can hold ends here after a bounded number of tokens.
 class Preprocessor {
 public:
     Preprocessor(Names& names, Messages& messages, ID3DXInclude* include);
@@ -33,7 +33,7 @@ private:
         const Token* at;
         const Token* end;
         Macro* macro;
-        Place place;  // of the macro's name: what its tokens are reported at
+        Place place;              // of the macro's name: what its tokens are reported at
         std::vector<Token> text;  // where `at` points, unless to the macro's own body
     };
     struct Condition {
@@ -71,7 +71,7 @@ private:
     std::vector<Macro*> macros_;  // by name
     std::vector<std::unique_ptr<Macro>> allMacros_;
     std::vector<Expansion> expansions_;
-    size_t floor_ = 0;    // expansions below belong to an outer list
+    size_t floor_ = 0;     // expansions below belong to an outer list
     bool inList_ = false;  // the list's end is the end, not the text
     std::vector<Token> unread_;
     std::vector<Condition> conditions_;

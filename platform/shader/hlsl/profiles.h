@@ -13,22 +13,22 @@ struct Profile {
     Model model;
     Stage stage;
     uint8_t major;
-    uint16_t instructions;       // slots; in ps_2_0 without texture reads
-    uint16_t textureReads;       // 0: they count as instructions
-    uint8_t dependentReads;      // a chain of reads, each at a place that the one before gave; 0: any
+    uint16_t instructions;   // slots; in ps_2_0 without texture reads
+    uint16_t textureReads;   // 0: they count as instructions
+    uint8_t dependentReads;  // a chain of reads, each at a place that the one before gave; 0: any
     uint8_t temporaries;
     uint16_t constants;
-    uint8_t inputs;              // all, or below 3.0 pixel shaders only texture coordinates
-    uint8_t colorInputs;         // 0: they count among the inputs
-    uint8_t outputs;             // texture coordinates, or in 3.0 all
+    uint8_t inputs;       // all, or below 3.0 pixel shaders only texture coordinates
+    uint8_t colorInputs;  // 0: they count among the inputs
+    uint8_t outputs;      // texture coordinates, or in 3.0 all
     uint8_t samplers;
-    uint8_t loopDepth;           // 0: every loop is unrolled
+    uint8_t loopDepth;  // 0: every loop is unrolled
     bool anySwizzle;
-    bool absolute;               // as a modifier
-    bool saturates;              // as a modifier
+    bool absolute;   // as a modifier
+    bool saturates;  // as a modifier
     bool predicates;
-    bool gradients;              // ddx, ddy and reads with gradients
-    uint8_t constantPorts;       // different constant registers in one instruction
+    bool gradients;         // ddx, ddy and reads with gradients
+    uint8_t constantPorts;  // different constant registers in one instruction
 
     bool isPixel() const { return stage != Stage::vertex; }
 };

@@ -17,8 +17,8 @@ public:
         uint8_t components[4];
     };
 
-    // Room for `count` numbers side by side, free from `position` on; what is read there for the last time counts as free
-    // with `reuse`. They get the wanted components, unless `movable`. Prefers a register that is given.
+    // Room for `count` numbers side by side, free from `position` on; what is read there for the last time counts as
+    // free with `reuse`. They get the wanted components, unless `movable`. Prefers a register that is given.
     Spot find(const uint8_t* wanted, int count, uint32_t position, bool reuse, bool movable, int preferred);
     void hold(uint16_t index, int component, uint32_t until);
     bool isFree(int index, int component, uint32_t position, bool reuse) const;

@@ -6,8 +6,8 @@
 
 namespace shader::hlsl {
 
-// Decides which numbers of a graph are computed at all, and by which instructions: joins products with sums, takes clamps
-// into the instruction before them, and moves signs to where they cost nothing.
+// Decides which numbers of a graph are computed at all, and by which instructions: joins products with sums, takes
+// clamps into the instruction before them, and moves signs to where they cost nothing.
 class Selection {
 public:
     explicit Selection(Code& code);

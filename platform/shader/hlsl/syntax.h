@@ -26,7 +26,7 @@ struct Variable {
     bool output = false;
     bool loopCounter = false;  // may be declared again beside its loop
     bool used = false;
-    bool parameter = false;     // a constant that the entry function takes
+    bool parameter = false;   // a constant that the entry function takes
     uint8_t samplerType = 0;  // D3DXPARAMETER_TYPE as declared
     Expression* initial = nullptr;
     Semantic semantic;
@@ -59,10 +59,10 @@ enum class Operation : uint8_t {
 enum class ExpressionKind : uint8_t {
     Literal,
     Variable,
-    Member,       // component `offset` on of a
-    Element,      // a[b]
-    Swizzle,      // `components` of a
-    Convert,      // a to the expression's type
+    Member,   // component `offset` on of a
+    Element,  // a[b]
+    Swizzle,  // `components` of a
+    Convert,  // a to the expression's type
     Negate,
     Not,
     Binary,       // a `operation` b, both of one shape
@@ -74,7 +74,7 @@ enum class ExpressionKind : uint8_t {
     Construct,    // the arguments' numbers in a row
     Call,
     CallIntrinsic,
-    Sequence,     // a, b
+    Sequence,  // a, b
 };
 
 // An expression with its type. Conversions are explicit: whoever makes code never needs to look at two types.
@@ -98,20 +98,31 @@ struct Expression {
     List<Expression*> arguments{};
 };
 
-enum class StatementKind : uint8_t { Expression, Declare, Declarations, Block, If, Loop, Return, Break, Continue, Discard };
+enum class StatementKind : uint8_t {
+    Expression,
+    Declare,
+    Declarations,
+    Block,
+    If,
+    Loop,
+    Return,
+    Break,
+    Continue,
+    Discard
+};
 
 struct Statement {
     StatementKind kind;
     Place place;
     Expression* expression = nullptr;  // also the condition
     Variable* variable = nullptr;
-    List<Statement*> parts;            // of a block
-    Statement* first = nullptr;        // a loop's start
+    List<Statement*> parts;      // of a block
+    Statement* first = nullptr;  // a loop's start
     Statement* body = nullptr;
-    Statement* other = nullptr;        // else
-    Expression* step = nullptr;        // after each turn
-    bool testsLast = false;            // do while
-    bool keep = false;                 // [loop]: the author does not want it unrolled
+    Statement* other = nullptr;  // else
+    Expression* step = nullptr;  // after each turn
+    bool testsLast = false;      // do while
+    bool keep = false;           // [loop]: the author does not want it unrolled
 };
 
 struct Function {

@@ -24,9 +24,9 @@ enum class Mark : uint8_t {
 
 struct Token {
     Mark mark = Mark::End;
-    bool spaced = false;      // white space stands before it
+    bool spaced = false;  // white space stands before it
     bool firstOnLine = false;
-    bool final = false;       // the name of a macro inside its own expansion: stays as it is
+    bool final = false;  // the name of a macro inside its own expansion: stays as it is
     union {
         uint32_t integer = 0;
         float number;

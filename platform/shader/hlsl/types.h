@@ -17,9 +17,9 @@ struct Struct;
 // A value of any type is a row of numbers: a vector's components, a matrix row by row, the members or elements in turn.
 struct Type {
     Base base;
-    uint8_t rows;     // 0 for scalars and vectors
-    uint8_t columns;  // 1 for a scalar
-    uint32_t size;    // how many numbers
+    uint8_t rows;                   // 0 for scalars and vectors
+    uint8_t columns;                // 1 for a scalar
+    uint32_t size;                  // how many numbers
     const Type* element = nullptr;  // of an array
     const Struct* structure = nullptr;
 

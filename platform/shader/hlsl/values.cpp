@@ -107,7 +107,8 @@ Value Values::sine(const Value& a, bool cosine) {
         const Value angle = subtract(literal(pi / 2), multiply(fold, literal(2 * pi)));
         const Value square = multiply(angle, angle);
         Value sum = literal(-0.00018363f);
-        for (const float factor : {0.00830629f, -0.16664824f, 0.99999660f}) sum = add(multiply(sum, square), literal(factor));
+        for (const float factor : {0.00830629f, -0.16664824f, 0.99999660f})
+            sum = add(multiply(sum, square), literal(factor));
         return multiply(sum, angle);
     }
     const Value turns = add(multiply(a, literal(0.5f / pi)), literal(0.5f));
