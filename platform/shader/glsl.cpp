@@ -10,15 +10,27 @@ namespace shader {
 
 namespace {
 
-// Each takes as many locations as it has indices here.
-constexpr struct {
+struct Semantic {
     uint8_t usage;
-    uint8_t count;
-} interpolators[] = {
-    {D3DDECLUSAGE_TEXCOORD, 16}, {D3DDECLUSAGE_COLOR, 4},       {D3DDECLUSAGE_FOG, 1},
-    {D3DDECLUSAGE_NORMAL, 2},    {D3DDECLUSAGE_TANGENT, 2},     {D3DDECLUSAGE_BINORMAL, 2},
-    {D3DDECLUSAGE_DEPTH, 1},     {D3DDECLUSAGE_BLENDWEIGHT, 1}, {D3DDECLUSAGE_BLENDINDICES, 1},
+    uint8_t usageIndex;
+
+    bool operator==(const Semantic&) const = default;
 };
+
+// What can travel from stage to stage, by location.
+constexpr auto interpolators = [] {
+    constexpr Semantic counts[] = {
+        {D3DDECLUSAGE_TEXCOORD, 16}, {D3DDECLUSAGE_COLOR, 4},       {D3DDECLUSAGE_FOG, 1},
+        {D3DDECLUSAGE_NORMAL, 2},    {D3DDECLUSAGE_TANGENT, 2},     {D3DDECLUSAGE_BINORMAL, 2},
+        {D3DDECLUSAGE_DEPTH, 1},     {D3DDECLUSAGE_BLENDWEIGHT, 1}, {D3DDECLUSAGE_BLENDINDICES, 1},
+    };
+    std::array<Semantic, interpolatorCount> all{};
+    size_t location = 0;
+    for (const auto& [usage, count] : counts) {
+        for (uint8_t i = 0; i < count; ++i) all[location++] = {usage, i};
+    }
+    return all;
+}();
 
 constexpr std::string_view vertexBeginning = R"(#version 450 core
 layout(std140, binding = 0) uniform Constants {
@@ -52,7 +64,7 @@ constexpr std::string_view placePosition =
 
 // From pixels to clip coordinates, so that what follows is the same for all vertices.
 constexpr std::string_view placePixels =
-    "    vec4 p = vec4((attribute0.x - viewport.x) * 2.0 / viewport.z - 1.0,\n"
+    "    precise vec4 p = vec4((attribute0.x - viewport.x) * 2.0 / viewport.z - 1.0,\n"
     "                  1.0 - (attribute0.y - viewport.y) * 2.0 / viewport.w, attribute0.z, 1.0)\n"
     "             / max(abs(attribute0.w), 1e-10);\n";
 
@@ -62,8 +74,7 @@ constexpr std::string_view testAlpha =
     "    if ((alphaPasses & side) == 0u) discard;\n";
 
 std::string_view missingValue(int interpolator) {
-    constexpr int color = 16;
-    return interpolator >= color && interpolator < color + 4 ? "vec4(1.0)" : "vec4(0.0, 0.0, 0.0, 1.0)";
+    return interpolators[interpolator].usage == D3DDECLUSAGE_COLOR ? "vec4(1.0)" : "vec4(0.0, 0.0, 0.0, 1.0)";
 }
 
 std::string declareInterpolator(std::string_view direction, int interpolator) {
@@ -103,31 +114,6 @@ bool check(const Program& program, Stage stage, std::string* error) {
     return true;
 }
 
-std::string declareSamplers(const Program& program, GlslShader& shader) {
-    const uint8_t firstUnit = describe(program.model).stage == Stage::vertex ? 16 : 0;
-    uint16_t used = 0;
-    for (const Instruction& instruction : program.instructions) {
-        const bool reads = describe(instruction, program.model).operands.starts_with("dsS");
-        if (reads) used |= 1 << instruction.sources[1].reg.index;
-    }
-    std::string declarations;
-    for (const Instruction& instruction : program.instructions) {
-        const Register& reg = instruction.destination.reg;
-        const bool sampler = instruction.opcode == Opcode::dcl && reg.kind == RegisterKind::sampler;
-        if (!sampler || !(used >> reg.index & 1)) continue;
-        used &= ~(1 << reg.index);
-        const TextureKind kind = instruction.declaration.texture;
-        const auto unit = static_cast<uint8_t>(firstUnit + reg.index);
-        shader.samplers.push_back({unit, kind});
-        declarations += "layout(binding = " + std::to_string(unit) + ") uniform sampler" +
-                        (kind == TextureKind::plane  ? "2D "
-                         : kind == TextureKind::cube ? "Cube "
-                                                     : "3D ") +
-                        nameRegister(reg) + ";\n";
-    }
-    return declarations;
-}
-
 // The registers that end up in render targets and in the depth buffer. There is always oC0.
 std::vector<Register> findTargets(const Program& program) {
     std::vector<Register> targets{{RegisterKind::colorOut, 0}};
@@ -142,12 +128,8 @@ std::vector<Register> findTargets(const Program& program) {
 }  // namespace
 
 int findInterpolator(uint8_t usage, uint8_t usageIndex) {
-    int location = 0;
-    for (const auto& interpolator : interpolators) {
-        if (interpolator.usage == usage) return usageIndex < interpolator.count ? location + usageIndex : -1;
-        location += interpolator.count;
-    }
-    return -1;
+    const auto found = std::ranges::find(interpolators, Semantic{usage, usageIndex});
+    return found == interpolators.end() ? -1 : static_cast<int>(found - interpolators.begin());
 }
 
 std::optional<GlslShader> translateVertexShader(const Program& program, uint32_t more, std::string* error) {
@@ -163,10 +145,18 @@ std::optional<GlslShader> translateVertexShader(const Program& program, uint32_t
         shader.inputs.push_back({input.usage, input.usageIndex, static_cast<uint8_t>(input.reg.index)});
     }
 
+    const std::vector<Binding> outputs = findOutputs(program);
+    const auto isPosition = [](const Binding& output) {
+        return output.usage == D3DDECLUSAGE_POSITION && output.usageIndex == 0;
+    };
+    if (std::ranges::none_of(outputs, isPosition)) {
+        if (error) *error = "it gives no position";
+        return std::nullopt;
+    }
     const bool clampColors = describe(program.model).major < 3;
-    for (const Binding& output : findOutputs(program)) {
+    for (const Binding& output : outputs) {
         const std::string name = code.variable(output.reg), mask = GlslCode::letters(output.mask);
-        if (output.usage == D3DDECLUSAGE_POSITION && output.usageIndex == 0) {
+        if (isPosition(output)) {
             ending += "    precise vec4 p = " + name + ";\n" + std::string(placePosition);
             continue;
         }
@@ -186,7 +176,6 @@ std::optional<GlslShader> translateVertexShader(const Program& program, uint32_t
     }
     declarations += declareMissing(more & ~shader.interpolators, ending);
     shader.interpolators |= more;
-    declarations += declareSamplers(program, shader);
     shader.text = declarations + code.write(beginning, ending);
     return shader;
 }
@@ -230,7 +219,6 @@ std::optional<GlslShader> translatePixelShader(const Program& old, const PixelVa
         declarations += "layout(location = " + number + ") out vec4 target" + number + ";\n";
         ending += "    target" + number + " = " + name + ";\n";
     }
-    declarations += declareSamplers(*program, shader);
     shader.text = declarations + code.write(beginning, ending);
     return shader;
 }
@@ -243,17 +231,14 @@ GlslShader makePassThroughVertexShader(uint32_t read, uint32_t given) {
     std::string code(placePixels);
     code += placePosition;
     shader.text += "layout(location = 0) in vec4 attribute0;\n";
-    int i = 0;
-    for (const auto& interpolator : interpolators) {
-        for (uint8_t usageIndex = 0; usageIndex < interpolator.count; ++usageIndex, ++i) {
-            if (!(read & given & 1u << i) || shader.inputs.size() == 16) continue;
-            const auto location = static_cast<uint8_t>(shader.inputs.size());
-            const std::string number = std::to_string(location);
-            shader.inputs.push_back({interpolator.usage, usageIndex, location});
-            shader.text += "layout(location = " + number + ") in vec4 attribute" + number + ";\n";
-            shader.text += declareInterpolator("out", i);
-            code += "    interpolator" + std::to_string(i) + " = attribute" + number + ";\n";
-        }
+    for (int i = 0; i < interpolatorCount; ++i) {
+        if (!(read & given & 1u << i) || shader.inputs.size() == 16) continue;
+        const auto location = static_cast<uint8_t>(shader.inputs.size());
+        const std::string number = std::to_string(location);
+        shader.inputs.push_back({interpolators[i].usage, interpolators[i].usageIndex, location});
+        shader.text += "layout(location = " + number + ") in vec4 attribute" + number + ";\n";
+        shader.text += declareInterpolator("out", i);
+        code += "    interpolator" + std::to_string(i) + " = attribute" + number + ";\n";
     }
     shader.text += declareMissing(read & ~given, code);
     shader.text += "void main() {\n" + code + "}\n";

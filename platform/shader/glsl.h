@@ -37,8 +37,11 @@ struct VertexInput {
     uint8_t location;  // of the OpenGL attribute; where vertices have no such element, its value must be (0, 0, 0, 1)
 };
 
+// The samplers of vertex shaders come after those of pixel shaders.
+constexpr uint8_t firstVertexSampler = 16;
+
 struct SamplerUse {
-    uint8_t index;  // s0 to s15, and the OpenGL texture unit; the samplers of vertex shaders are units 16 to 19
+    uint8_t index;  // the OpenGL texture unit: the register's number, from firstVertexSampler on in vertex shaders
     TextureKind kind;
 };
 
