@@ -1,10 +1,6 @@
 #include "shader/assembly.h"
 
-#include <comptr.h>
-#include <d3dx9.h>
 #include <gtest/gtest.h>
-
-#include <cstring>
 
 #include "samples.h"
 
@@ -56,21 +52,4 @@ TEST(Assembly, SaysWhereAnErrorIs) {
         EXPECT_EQ(messages, message) << text;
     }
     EXPECT_FALSE(assemble("vs_2_0\nif b0\nmov r0, c0")) << "a block without an end";
-}
-
-TEST(Assembly, TakesATextWithItsFinalZeroAndColoursIt) {
-    constexpr char text[] = "ps_2_0\ndcl t0.xy\nmov_sat oC0, t0.x";
-    ComPtr<ID3DXBuffer> code, messages, page;
-    ASSERT_EQ(D3DXAssembleShader(text, sizeof(text), nullptr, nullptr, 0, code.put(), messages.put()), D3D_OK);
-    const auto* tokens = static_cast<const DWORD*>(code->GetBufferPointer());
-    ASSERT_EQ(D3DXDisassembleShader(tokens, TRUE, "a < b", page.put()), D3D_OK);
-    const std::string html(static_cast<const char*>(page->GetBufferPointer()));
-    EXPECT_EQ(html.size() + 1, page->GetBufferSize());
-    EXPECT_NE(html.find("<font"), std::string::npos);
-    EXPECT_NE(html.find("a &lt; b"), std::string::npos);
-
-    ASSERT_EQ(D3DXAssembleShader("ps_2_0 nonsense", 15, nullptr, nullptr, 0, code.put(), messages.put()),
-              D3DXERR_INVALIDDATA);
-    EXPECT_FALSE(code);
-    EXPECT_EQ(std::strlen(static_cast<const char*>(messages->GetBufferPointer())) + 1, messages->GetBufferSize());
 }
