@@ -80,7 +80,10 @@ struct Constants {
         othersChanged = true;
         return true;
     }
-    void markFloatsSent() {
+    // All before `end`.
+    void markSent(UINT end) {
+        firstChanged = end;
+        if (end < endChanged) return;
         firstChanged = floatCount;
         endChanged = 0;
     }

@@ -33,27 +33,19 @@ constexpr auto interpolators = [] {
 }();
 
 constexpr std::string_view vertexBeginning = R"(#version 450 core
-layout(std140, binding = 0) uniform Constants {
-    vec4 c[256];
-    ivec4 i[16];
-    ivec4 b[4];
-    vec4 viewport;
-};
 out gl_PerVertex {
     vec4 gl_Position;
     float gl_PointSize;
 };
 invariant gl_Position;
+layout(std140, binding = 0) uniform Constants {
+    vec4 viewport;
 )";
 
 constexpr std::string_view pixelBeginning = R"(#version 450 core
 layout(std140, binding = 1) uniform Constants {
-    vec4 c[224];
-    ivec4 i[16];
-    ivec4 b[4];
     float alphaReference;
     uint alphaPasses;
-};
 )";
 
 // From Direct3D's clip coordinates `p` to OpenGL's: rows run the other way, and pixel centres lie half a pixel further.
@@ -72,6 +64,12 @@ constexpr std::string_view testAlpha =
     "    float difference = floor(oC0.a * 255.0 + 0.5) - alphaReference;\n"
     "    uint side = difference < 0.0 ? 1u : difference == 0.0 ? 2u : 4u;\n"
     "    if ((alphaPasses & side) == 0u) discard;\n";
+
+// The registers end with those that the shader reads: software renderers copy the block for each draw.
+std::string begin(std::string_view beginning, const GlslShader& shader) {
+    return std::string(beginning) + "    ivec4 i[16];\n    ivec4 b[4];\n    vec4 c[" +
+           std::to_string(std::max<int>(shader.floats, 1)) + "];\n};\n";
+}
 
 std::string_view missingValue(int interpolator) {
     return interpolators[interpolator].usage == D3DDECLUSAGE_COLOR ? "vec4(1.0)" : "vec4(0.0, 0.0, 0.0, 1.0)";
@@ -136,7 +134,7 @@ std::optional<GlslShader> translateVertexShader(const Program& program, uint32_t
     if (!check(program, Stage::vertex, error)) return std::nullopt;
     GlslShader shader;
     GlslCode code(program, shader);
-    std::string declarations(vertexBeginning), beginning, ending;
+    std::string declarations, beginning, ending;
 
     for (const Binding& input : findInputs(program)) {
         const std::string number = std::to_string(input.reg.index), mask = GlslCode::letters(input.mask);
@@ -176,7 +174,8 @@ std::optional<GlslShader> translateVertexShader(const Program& program, uint32_t
     }
     declarations += declareMissing(more & ~shader.interpolators, ending);
     shader.interpolators |= more;
-    shader.text = declarations + code.write(beginning, ending);
+    const std::string body = code.write(beginning, ending);
+    shader.text = begin(vertexBeginning, shader) + declarations + body;
     return shader;
 }
 
@@ -185,7 +184,7 @@ std::optional<GlslShader> translatePixelShader(const Program& old, const PixelVa
     if (!program || !check(*program, Stage::pixel, error)) return std::nullopt;
     GlslShader shader;
     GlslCode code(*program, shader);
-    std::string declarations(pixelBeginning), beginning, ending;
+    std::string declarations, beginning, ending;
 
     for (const Binding& input : findInputs(*program)) {
         const std::string name = code.variable(input.reg), mask = GlslCode::letters(input.mask);
@@ -219,13 +218,14 @@ std::optional<GlslShader> translatePixelShader(const Program& old, const PixelVa
         declarations += "layout(location = " + number + ") out vec4 target" + number + ";\n";
         ending += "    target" + number + " = " + name + ";\n";
     }
-    shader.text = declarations + code.write(beginning, ending);
+    const std::string body = code.write(beginning, ending);
+    shader.text = begin(pixelBeginning, shader) + declarations + body;
     return shader;
 }
 
 GlslShader makePassThroughVertexShader(uint32_t read, uint32_t given) {
     GlslShader shader;
-    shader.text = vertexBeginning;
+    shader.text = begin(vertexBeginning, shader);
     shader.interpolators = read;
     shader.inputs.push_back({D3DDECLUSAGE_POSITIONT, 0, 0});
     std::string code(placePixels);

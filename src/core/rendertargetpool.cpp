@@ -13,8 +13,8 @@ bool CRTManager::useTexture(D3DFORMAT format, uint32_t index) {
     if (index >= textureCount(format)) {
         Texture texture = createTexture(format);
         if (!texture.color || !texture.depth) return false;
-        // A recovery in the middle of the creation may have made this texture, or ended all that stood before it, and who
-        // asked for it with them.
+        // A recovery in the middle of the creation may have made this texture, or ended all that stood before it, and
+        // who asked for it with them.
         const size_t count = textureCount(format);
         if (index > count) return false;
         if (index == count) textures_[format].push_back({std::move(texture), 0});

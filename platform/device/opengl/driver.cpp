@@ -6,10 +6,12 @@
 #include "device/opengl/programs.h"
 #include "device/opengl/resources.h"
 #include "device/opengl/settings.h"
+#include "device/presenter.h"
 #include "image/pixelformat.h"
 
 #include <bit>
 #include <cstddef>
+#include <span>
 
 namespace device::opengl {
 
@@ -30,6 +32,20 @@ void setColor(float (&color)[4], D3DCOLOR value, const image::PixelFormat& forma
     color[3] = format.reads[3] == '1' ? 1 : static_cast<float>(value >> 24) / 255;
 }
 
+constexpr UINT largestPicture = 16384;
+
+void applyGamma(std::span<uint8_t> pixels, const D3DGAMMARAMP& ramp) {
+    uint8_t values[3][256];  // in the order of a pixel's bytes
+    for (int i = 0; i < 256; ++i) {
+        values[0][i] = static_cast<uint8_t>(ramp.blue[i] >> 8);
+        values[1][i] = static_cast<uint8_t>(ramp.green[i] >> 8);
+        values[2][i] = static_cast<uint8_t>(ramp.red[i] >> 8);
+    }
+    for (size_t pixel = 0; pixel < pixels.size(); pixel += 4) {
+        for (size_t i = 0; i < 3; ++i) pixels[pixel + i] = values[i][pixels[pixel + i]];
+    }
+}
+
 // A depth buffer that is smaller than the target would cut it off, and one with other samples cannot be used at all:
 // drawing goes on without.
 const Surface* usableDepth(const State& state) {
@@ -42,36 +58,40 @@ const Surface* usableDepth(const State& state) {
 }
 
 // The registers of one stage as a uniform buffer of fixed place. Only what changed and what the program can read is
-// sent.
+// sent, and no more than that is bound: the software renderer copies all of it for each draw.
 class ConstantBuffer {
 public:
-    ConstantBuffer(GLuint binding, GLsizeiptr size) {
+    ConstantBuffer(GLuint binding, GLsizeiptr size) : binding_(binding) {
         gl::CreateBuffers(1, &name_);
         gl::NamedBufferData(name_, size, nullptr, GL_DYNAMIC_DRAW);
-        gl::BindBufferBase(GL_UNIFORM_BUFFER, binding, name_);
     }
     ~ConstantBuffer() { gl::DeleteBuffers(1, &name_); }
 
     template <typename Registers>
     void send(Constants<Registers>& constants, UINT floatsRead) {
+        constexpr size_t floatsOffset = offsetof(Registers, floats);
         constexpr size_t floatSize = sizeof(constants.registers.floats[0]);
-        const UINT end = std::min<UINT>(constants.endChanged, floatsRead);
-        if (constants.firstChanged < end) {
-            gl::NamedBufferSubData(name_, static_cast<GLintptr>(constants.firstChanged * floatSize),
-                                   static_cast<GLsizeiptr>((end - constants.firstChanged) * floatSize),
-                                   constants.registers.floats[constants.firstChanged]);
-            constants.firstChanged = end;
-            if (constants.firstChanged >= constants.endChanged) constants.markFloatsSent();
+        if (bound_ != floatsRead) {
+            const size_t size = floatsOffset + std::max(floatsRead, 1U) * floatSize;
+            gl::BindBufferRange(GL_UNIFORM_BUFFER, binding_, name_, 0, static_cast<GLsizeiptr>(size));
+            bound_ = floatsRead;
         }
         if (constants.othersChanged) {
-            constexpr size_t offset = offsetof(Registers, integers);
-            gl::NamedBufferSubData(name_, offset, sizeof(Registers) - offset, constants.registers.integers);
+            gl::NamedBufferSubData(name_, 0, floatsOffset, &constants.registers);
             constants.othersChanged = false;
         }
+        const UINT first = constants.firstChanged;
+        const UINT end = std::min(constants.endChanged, floatsRead);
+        if (first >= end) return;
+        gl::NamedBufferSubData(name_, static_cast<GLintptr>(floatsOffset + first * floatSize),
+                               static_cast<GLsizeiptr>((end - first) * floatSize), constants.registers.floats[first]);
+        constants.markSent(end);
     }
 
 private:
+    GLuint binding_;
     GLuint name_ = 0;
+    UINT bound_ = ~0U;  // float registers
 };
 
 class OpenGLDriver final : public Driver {
@@ -92,6 +112,7 @@ public:
     void clear(State& state, const RECT& rect, DWORD flags, D3DCOLOR color, float z, DWORD stencil) override;
     void draw(State& state, const DrawCall& call) override;
     void present(const Presentation& presentation) override;
+    void setFullScreen(HWND window, bool on) override { presenter_.setFullScreen(window, on); }
 
     unsigned takeCalls() override { return std::exchange(gl::calls, 0); }
 
@@ -102,6 +123,7 @@ private:
     // For what was written past the state's targets.
     void opened(const RECT& rect);
     void repairAlpha(const Surface& surface, const RECT& rect);
+    void show(const Presentation& presentation);
 
     std::unique_ptr<Context> context_;
     Framebuffers framebuffers_{*context_};
@@ -111,6 +133,8 @@ private:
     SamplerInputs samplers_;
     ConstantBuffer vertexConstants_{shader::vertexConstantsBinding, sizeof(shader::VertexConstants)};
     ConstantBuffer pixelConstants_{shader::pixelConstantsBinding, sizeof(shader::PixelConstants)};
+    Presenter presenter_;
+    std::unique_ptr<Surface> stretched_;  // where pictures get the size of their window
     GLuint framebuffer_ = 0;
     UINT samplesPerPixel_ = 1;
     uint32_t changes_ = 0;  // by other calls than those that change the state
@@ -288,7 +312,46 @@ void OpenGLDriver::draw(State& state, const DrawCall& call) {
     }
 }
 
-void OpenGLDriver::present(const Presentation& /*presentation*/) {}
+void OpenGLDriver::present(const Presentation& presentation) {
+    context_->makeCurrent();
+    show(presentation);
+    if (presentation.refreshRate > 0) presenter_.waitForRefresh(presentation.refreshRate);
+}
+
+void OpenGLDriver::show(const Presentation& presentation) {
+    const auto window = presenter_.prepare(presentation.window);
+    if (!window) return;
+    const RECT place = presentation.destination
+                           ? *presentation.destination
+                           : RECT{0, 0, static_cast<LONG>(window->width), static_cast<LONG>(window->height)};
+    const auto width = static_cast<UINT>(place.right - place.left);
+    const auto height = static_cast<UINT>(place.bottom - place.top);
+    if (place.left >= place.right || place.top >= place.bottom || width > largestPicture || height > largestPicture) {
+        return;
+    }
+    Surface* picture = &presentation.picture;
+    RECT source = presentation.source;
+    if (picture->isMultisampled() || width != static_cast<UINT>(source.right - source.left) ||
+        height != static_cast<UINT>(source.bottom - source.top)) {
+        if (!stretched_ || stretched_->shape().width != width || stretched_->shape().height != height) {
+            ImageShape shape = picture->shape();
+            shape.width = width;
+            shape.height = height;
+            shape.quality = 0;
+            stretched_ = std::make_unique<Surface>(picture->device(), shape, false, Lifetime::AtReset::survives);
+        }
+        copy(*picture, source, *stretched_, stretched_->area(), true);
+        picture = stretched_.get();
+        source = picture->area();
+    }
+    uint8_t* pixels = presenter_.memory(width, height);
+    gl::BindFramebuffer(GL_READ_FRAMEBUFFER, framebuffers_.find(picture));
+    gl::PixelStorei(GL_PACK_ROW_LENGTH, 0);
+    gl::ReadPixels(source.left, source.top, static_cast<GLsizei>(width), static_cast<GLsizei>(height), GL_BGRA,
+                   GL_UNSIGNED_INT_8_8_8_8_REV, pixels);
+    if (presentation.gamma) applyGamma({pixels, size_t{width} * height * 4}, *presentation.gamma);
+    presenter_.show(place.left, place.top, width, height);
+}
 
 }  // namespace
 

@@ -81,7 +81,7 @@ FUNCTION(NamedFramebufferTextureLayer);
 FUNCTION(ReadPixels);
 
 // Buffers and vertices
-FUNCTION(BindBufferBase);
+FUNCTION(BindBufferRange);
 FUNCTION(BindVertexArray);
 FUNCTION(BindVertexBuffer);
 FUNCTION(CreateBuffers);
