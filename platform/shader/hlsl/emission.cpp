@@ -417,6 +417,7 @@ Source Generation::single(Ref ref) {
 // Vectors that must stand in one register
 
 Source Generation::vectorOf(Ref vector, Need need) {
+    vector &= ~1u;  // a sign is the reader's business
     const auto known = std::ranges::find(assembled_, vector, &Assembled::vector);
     if (known != assembled_.end()) return known->source;
     const Node& node = graph_[vector];
