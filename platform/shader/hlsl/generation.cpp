@@ -555,8 +555,8 @@ void Generation::computeFunction(uint32_t number) {
 void Generation::computeDot(uint32_t number) {
     const Node& node = graph_.nodes()[number];
     Source left = vectorOf(node.a, Need::Any);
-    // Two constants, or two inputs, are more than an instruction can read. The first one goes aside before the second is
-    // looked up: that may load another address.
+    // Two constants, or two inputs, are more than an instruction can read. The first one goes aside before the second
+    // is looked up: that may load another address.
     const Operand other = operandOf(graph_[node.b].a);
     const RegisterKind kind = other.literal ? RegisterKind::constant : other.reg.kind;
     const int ports = kind == RegisterKind::constant ? profile_.constantPorts : 1;

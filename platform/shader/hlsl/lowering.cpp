@@ -20,7 +20,7 @@ constexpr size_t mostUnrolledNumbers = 8000;
 constexpr uint32_t longestLoop = 255;  // what one `rep` can count
 
 constexpr uint8_t integerSlot = 0x80;  // beside the lane in lanes_
-constexpr uint32_t running = 0;  // the slot that tells whether the statement at hand is reached
+constexpr uint32_t running = 0;        // the slot that tells whether the statement at hand is reached
 
 constexpr struct {
     std::string_view name;

@@ -71,8 +71,7 @@ private:
 
     // One word or number for another, or one sign for another: such texts often mean something still.
     void exchangeWord(std::string& text) {
-        static const std::string letters =
-            "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_";
+        static const std::string letters = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_";
         static const std::string signs = "+-*/<>=,.";
         const std::string& kind = pick(4) ? letters : signs;
         const auto find = [&] {
@@ -85,11 +84,21 @@ private:
         if (begin != text.npos && from != text.npos) text.replace(begin, end - begin, text.substr(from, to - from));
     }
 
-    static constexpr const char* words_[] = {
-        "(",      ")",     "{",     "}",       "[",          "]",     ";",      ",",        "-",      ".",     ".xyzw",
-        " 0 ",    " 1e38", " -1 ",  "4000000000", "\n#if 0\n", "\n#endif\n", "\n#define inp ", " for (;;) ", " return ",
-        " half4", " int ", " bool", " float4x4", " sampler ", " static ", " if (inp.x > 0) ", "[3]", "=",   "?", ":", "&&",
-        " main(", "tex2D(", "mul(", " while (1) ", " break; ", " discard; ", "_11_22", "<", "struct ", "\\\n", "/*", "\""};
+    static constexpr const char* words_[] = {"(",          ")",          "{",
+                                             "}",          "[",          "]",
+                                             ";",          ",",          "-",
+                                             ".",          ".xyzw",      " 0 ",
+                                             " 1e38",      " -1 ",       "4000000000",
+                                             "\n#if 0\n",  "\n#endif\n", "\n#define inp ",
+                                             " for (;;) ", " return ",   " half4",
+                                             " int ",      " bool",      " float4x4",
+                                             " sampler ",  " static ",   " if (inp.x > 0) ",
+                                             "[3]",        "=",          "?",
+                                             ":",          "&&",         " main(",
+                                             "tex2D(",     "mul(",       " while (1) ",
+                                             " break; ",   " discard; ", "_11_22",
+                                             "<",          "struct ",    "\\\n",
+                                             "/*",         "\""};
 
     const std::vector<std::string>& texts_;
     std::mt19937 random_{20091};
@@ -106,7 +115,8 @@ TEST(HlslHostile, ChangedTextsGiveCodeOrMessages) {
     for (int round = 0; round < 60; ++round) {
         for (size_t i = 0; i < texts.size(); ++i) {
             const bool pixel = names[i].ends_with(".ps");
-            const char* const profile = (pixel ? pixelProfiles : vertexProfiles)[(static_cast<size_t>(round) / 2 + i) % 3];
+            const char* const profile =
+                (pixel ? pixelProfiles : vertexProfiles)[(static_cast<size_t>(round) / 2 + i) % 3];
             compileSafely(mutator.change(texts[i]), profile, round % 2 ? D3DXSHADER_SKIPVALIDATION : 0);
         }
     }
@@ -114,17 +124,20 @@ TEST(HlslHostile, ChangedTextsGiveCodeOrMessages) {
 
 TEST(HlslHostile, NothingTakesForEver) {
     const auto pixel = [](const std::string& body, const std::string& before = "") {
-        return before + "\nfloat4 a; float4 main(float4 t : TEXCOORD0) : COLOR { float4 r = t; " + body + " return r; }";
+        return before + "\nfloat4 a; float4 main(float4 t : TEXCOORD0) : COLOR { float4 r = t; " + body +
+               " return r; }";
     };
-    std::string macros = "#define m0 r += t;\n", functions = "float f0(float x) { return x * x + 1; }\n", constants, chain;
+    std::string macros = "#define m0 r += t;\n", functions = "float f0(float x) { return x * x + 1; }\n", constants,
+                chain;
     for (int i = 1; i < 60; ++i) {
         const std::string n = std::to_string(i), last = std::to_string(i - 1);
         macros += "#define m" + n + " m" + last + " m" + last + "\n";
         functions += "float f" + n + "(float x) { return f" + last + "(x) + f" + last + "(x + 1); }\n";
         constants += "static const int k" + n + " = " + (i > 1 ? "k" + last + " + k" + last : "1") + ";\n";
     }
-    for (int i = 0; i < 5000; ++i) chain += "float c" + std::to_string(i) + "(float x) { return " +
-                                           (i ? "c" + std::to_string(i - 1) + "(x)" : "x") + "; }\n";
+    for (int i = 0; i < 5000; ++i)
+        chain += "float c" + std::to_string(i) + "(float x) { return " +
+                 (i ? "c" + std::to_string(i - 1) + "(x)" : "x") + "; }\n";
     const std::string texts[] = {
         pixel("m59", macros),
         pixel("r.x = f59(r.x);", functions),
