@@ -28,7 +28,11 @@ void checkLimits(const Program& program, const Code& code, int temporaries, cons
     if (profile.textureReads && slots.texture > profile.textureReads) {
         over("texture reads", slots.texture, profile.textureReads);
     }
-    if (temporaries > profile.temporaries) over("temporary registers", temporaries, profile.temporaries);
+    if (temporaries > profile.temporaries) {
+        messages.limit("the shader takes " + std::to_string(temporaries) + " temporary registers, " +
+                           std::string(profile.name) + " has " + std::to_string(profile.temporaries),
+                       CompileFailure::Reason::Registers);
+    }
     if (!profile.dependentReads) return;
     // How many reads in a row each number depends on.
     const std::vector<Node>& nodes = code.graph.nodes();
@@ -131,30 +135,39 @@ Result compile(const Request& request) {
         Function* const entry = syntax.find(names.intern(request.entry));
         if (!entry) messages.error({1, 1, 0}, "there is no function '" + std::string(request.entry) + "'");
 
+        bool hasLoops = false;
         const bool validate = !(request.flags & D3DXSHADER_SKIPVALIDATION);
-        const auto translate = [&](bool keepLoops, bool* hasLoops) {
+        const auto translate = [&](bool keepLoops, bool thrifty) {
             Code code(*profile);
             code.rowMajor = request.flags & D3DXSHADER_PACKMATRIX_ROWMAJOR;
             Lowering lowering(code, arena, names, messages, keepLoops);
-            const size_t mark = messages.mark();
+            lowering.run(syntax, *entry);
+            hasLoops = code.hasLoops;
+            Generation generation(code, messages, validate, thrifty);
+            Program program = generation.run();
+            if (validate) checkLimits(program, code, generation.temporaries(), *profile, messages);
+            program.comments.push_back(
+                encodeConstantTable(describeConstants(code, generation, lowering, names, request, *profile)));
+            if (program.comments[0].empty()) messages.limit("the table of constants is too large");
+            result.tokens = encode(program);
+        };
+        // First for speed. What does not fit like that may do with fewer registers, or with loops that stay loops.
+        bool keepLoops = false, thrifty = false;
+        for (const size_t mark = messages.mark(); result.tokens.empty();) {
             try {
-                lowering.run(syntax, *entry);
-                Generation generation(code, messages, validate);
-                Program program = generation.run();
-                if (validate) checkLimits(program, code, generation.temporaries(), *profile, messages);
-                program.comments.push_back(
-                    encodeConstantTable(describeConstants(code, generation, lowering, names, request, *profile)));
-                if (program.comments[0].empty()) messages.limit("the table of constants is too large");
-                result.tokens = encode(program);
+                translate(keepLoops, thrifty);
             } catch (const CompileFailure& failure) {
-                *hasLoops = failure.overLimit && code.hasLoops && profile->loopDepth > 0;
-                if (keepLoops || !*hasLoops) throw;
+                using enum CompileFailure::Reason;
+                if (failure.reason == Registers && !thrifty) {
+                    thrifty = true;
+                } else if (failure.reason != Text && !keepLoops && hasLoops && profile->loopDepth > 0) {
+                    keepLoops = true;
+                } else {
+                    throw;
+                }
                 messages.rewind(mark);
             }
-        };
-        bool again = false;
-        translate(false, &again);
-        if (again) translate(true, &again);
+        }
     } catch (const CompileFailure&) {
         result.tokens.clear();
     }

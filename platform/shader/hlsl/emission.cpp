@@ -96,6 +96,19 @@ Generation::Target Generation::findTarget(const uint32_t* numbers, int count, bo
         target.to.mask = static_cast<uint8_t>(1 << target.components[0]);
         return target;
     }
+    // A number that is read in several places of one vector is written to all of them.
+    if (count == 1 && spread_[numbers[0]]) {
+        uint8_t wanted[4];
+        int places = 0;
+        for (uint8_t i = 0; i < 4; ++i) {
+            if (spread_[numbers[0]] & 1 << i) wanted[places++] = i;
+        }
+        const TemporaryFile::Spot spot = temporaries_.find(wanted, places, position_, reuse, false);
+        target.to.reg.index = spot.index;
+        target.to.mask = spread_[numbers[0]];
+        std::copy_n(wanted, 4, target.components);
+        return target;
+    }
     const uint32_t group = wishes_[numbers[0]].group;
     int preferred = -1;
     if (group != none) {
@@ -109,12 +122,24 @@ Generation::Target Generation::findTarget(const uint32_t* numbers, int count, bo
     unsigned taken = 0;
     for (int i = 0; i < count; ++i) {
         const Wish& wish = wishes_[numbers[i]];
-        wanted[i] = group != none && wish.group == group ? wish.component : graph_.nodes()[numbers[i]].lane;
+        wanted[i] = group != none && wish.group == group ? wish.component : packing_.componentOf(numbers[i]);
         if (taken & 1u << wanted[i]) wanted[i] = static_cast<uint8_t>(std::countr_one(taken));
         taken |= 1u << wanted[i];
     }
     const bool movable = count == 1 || profile_.anySwizzle;
-    const TemporaryFile::Spot spot = temporaries_.find(wanted, count, position_, reuse, movable, preferred);
+    if (group != none && preferred < 0 && !thrifty_ && groups_[group].last > position_) {
+        // The first of several that come one after the other looks for a place where all have room.
+        uint8_t all[4];
+        int members = 0;
+        for (uint8_t i = 0; i < 4; ++i) {
+            if ((groups_[group].mask | taken) & 1u << i) all[members++] = i;
+        }
+        const TemporaryFile::Spot spot = temporaries_.find(all, members, position_, reuse, false);
+        for (int i = 0; i < members; ++i) temporaries_.reserve(spot.index, all[i], group + 1, groups_[group].last);
+        preferred = spot.index;
+    }
+    const TemporaryFile::Spot spot =
+        temporaries_.find(wanted, count, position_, reuse, movable, preferred, group == none ? 0 : group + 1);
     target.to.reg.index = spot.index;
     std::copy_n(spot.components, 4, target.components);
     target.to.mask = static_cast<uint8_t>(1 << target.components[0]);
@@ -126,7 +151,10 @@ void Generation::settle(const uint32_t* numbers, int count, const Target& target
     for (int i = 0; i < count; ++i) {
         const uint32_t number = numbers[i];
         homes_[number] = {target.to.reg.index, target.components[i]};
-        temporaries_.hold(target.to.reg.index, target.components[i], std::max(position_, until_[number]));
+        for (uint8_t component = 0; component < 4; ++component) {
+            if (component != target.components[i] && !(spread_[number] & target.to.mask & 1 << component)) continue;
+            temporaries_.hold(target.to.reg.index, component, std::max(position_, until_[number]));
+        }
         const Wish& wish = wishes_[number];
         if (wish.group != none && groups_[wish.group].index < 0 && wish.component == target.components[i]) {
             groups_[wish.group].index = target.to.reg.index;
@@ -134,20 +162,31 @@ void Generation::settle(const uint32_t* numbers, int count, const Target& target
     }
 }
 
+// Those that stand beside the wanted address come along: one instruction loads all four.
 void Generation::loadAddress(Register& reg, Ref address) {
     reg.relative = Register::Relative::address;
-    const auto known = std::ranges::find(addresses_, address);
-    if (known != std::end(addresses_)) {
-        reg.component = static_cast<uint8_t>(known - addresses_);
-        return;
+    auto known = std::ranges::find(addresses_, address);
+    if (known == std::end(addresses_)) {
+        const bool old = profile_.model == Model::vs11;  // only a0.x, and no instruction of its own
+        const Operand from = operandOf(address);
+        Lanes lanes;
+        lanes.add({old || !from.isTemporary() ? uint8_t(0) : from.component, {from}});
+        addresses_[lanes.items[0].component] = address;
+        for (const Ref other : allAddresses_) {
+            if (old || !from.isTemporary() || lanes.count == 4 || std::ranges::count(addresses_, other)) continue;
+            if (isComputed(indexOf(other)) && homes_[indexOf(other)].index == 0xFFFF) continue;
+            const Operand beside = operandOf(other);
+            if (!beside.sharesRegister(from) || lanes.mask() & 1 << beside.component ||
+                until_[indexOf(other)] < position_) {
+                continue;
+            }
+            lanes.add({beside.component, {beside}});
+            addresses_[beside.component] = other;
+        }
+        emitLanes(old ? Opcode::mov : Opcode::mova, {.reg = {RegisterKind::address, 0}}, lanes, 1);
+        known = std::ranges::find(addresses_, address);
     }
-    const bool old = profile_.model == Model::vs11;  // only a0.x, and no instruction of its own
-    reg.component = static_cast<uint8_t>(old ? 0 : nextAddress_++ % 4);
-    const Source source = single(address);
-    Instruction& load = emit(old ? Opcode::mov : Opcode::mova,
-                             {.reg = {RegisterKind::address, 0}, .mask = static_cast<uint8_t>(1 << reg.component)});
-    load.sources[0] = source;
-    addresses_[reg.component] = address;
+    reg.component = static_cast<uint8_t>(known - addresses_);
 }
 
 // Instructions that work on each component by itself
@@ -162,6 +201,12 @@ Generation::Lanes Generation::lanesOf(const uint32_t* numbers, int count, const 
         lanes.add(lane);
     };
     if (!target.output) {
+        if (count == 1) {
+            for (uint8_t i = 0; i < 4; ++i) {
+                if (target.to.mask & 1 << i) add(numbers[0], i);
+            }
+            return lanes;
+        }
         for (int i = 0; i < count; ++i) add(numbers[i], target.components[i]);
         return lanes;
     }
@@ -291,15 +336,43 @@ void Generation::keepPorts(Lanes& lanes, int operands) {
 }
 
 void Generation::moveAside(Lanes& lanes, int operand) {
+    const auto holds = [&](const Operand& from, uint16_t index) {
+        return [&, index](const Aside& aside) {
+            return aside.home.index == index && aside.from.sharesRegister(from) &&
+                   aside.from.component == from.component && aside.from.value == from.value &&
+                   aside.version == temporaries_.version(aside.home.index, aside.home.component);
+        };
+    };
+    for (const Aside& first : asides_) {
+        Aside* there[4];
+        int found = 0;
+        for (; found < lanes.count; ++found) {
+            const auto known =
+                std::ranges::find_if(asides_, holds(lanes.items[found].operands[operand], first.home.index));
+            if (known == asides_.end()) break;
+            there[found] = &*known;
+        }
+        if (found < lanes.count) continue;
+        for (int i = 0; i < lanes.count; ++i) {
+            const Home home = there[i]->home;
+            temporaries_.hold(home.index, home.component, position_);
+            there[i]->version = temporaries_.version(home.index, home.component);
+            lanes.items[i].operands[operand] = {.reg = {RegisterKind::temp, home.index}, .component = home.component};
+        }
+        return;
+    }
     Lanes moved;
     uint8_t wanted[4];
     for (int i = 0; i < lanes.count; ++i) wanted[i] = lanes.items[i].component;
     const TemporaryFile::Spot spot =
-        temporaries_.find(wanted, lanes.count, position_, false, profile_.anySwizzle || lanes.count == 1, -1);
+        temporaries_.find(wanted, lanes.count, position_, false, profile_.anySwizzle || lanes.count == 1);
     for (int i = 0; i < lanes.count; ++i) {
-        temporaries_.hold(spot.index, spot.components[i], position_);
-        moved.add({spot.components[i], {lanes.items[i].operands[operand]}});
-        lanes.items[i].operands[operand] = {.reg = {RegisterKind::temp, spot.index}, .component = spot.components[i]};
+        Operand& from = lanes.items[i].operands[operand];
+        const Home home{spot.index, spot.components[i]};
+        temporaries_.hold(home.index, home.component, position_);
+        if (from.isConstant()) asides_.push_back({from, home, temporaries_.version(home.index, home.component)});
+        moved.add({home.component, {from}});
+        from = {.reg = {RegisterKind::temp, home.index}, .component = home.component};
     }
     emitLanes(Opcode::mov, {.reg = {RegisterKind::temp, spot.index}}, moved, 1);
 }
@@ -350,7 +423,9 @@ Source Generation::vectorOf(Ref vector, Need need) {
     const Ref refs[] = {node.a, node.b, node.c, node.d};
     Lanes parts;
     for (uint8_t i = 0; i < 4; ++i) {
-        if (refs[i] >= 2) parts.add({i, {operandOf(refs[i])}});
+        if (refs[i] < 2) continue;
+        parts.add({i, {operandOf(refs[i])}});
+        if (spread_[indexOf(refs[i])] & 1 << i) parts.items[parts.count - 1].operands[0].component = i;
     }
     if (parts.count == 0) parts.add({0, {operandOf(Graph::zero)}});
     Lanes pieces[4];
@@ -409,7 +484,7 @@ Source Generation::assemble(uint32_t until, const Lanes& parts, Need need) {
     if (best < 0) {
         uint8_t wanted[4];
         for (int i = 0; i < parts.count; ++i) wanted[i] = parts.items[i].component;
-        const TemporaryFile::Spot spot = temporaries_.find(wanted, parts.count, position_, false, movable, -1);
+        const TemporaryFile::Spot spot = temporaries_.find(wanted, parts.count, position_, false, movable);
         index = spot.index;
         for (int i = 0; i < parts.count; ++i) {
             moved.add({spot.components[i], {parts.items[i].operands[0]}});

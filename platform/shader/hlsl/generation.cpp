@@ -7,21 +7,15 @@
 
 namespace shader::hlsl {
 
-namespace {
-
-bool isPerComponent(Op op) {
-    return (op >= Op::Move && op <= Op::Ddy) || op == Op::MultiplyAdd;
-}
-
-}  // namespace
-
-Generation::Generation(Code& code, Messages& messages, bool validate)
+Generation::Generation(Code& code, Messages& messages, bool validate, bool thrifty)
     : code_(code),
       graph_(code.graph),
       profile_(code.graph.profile()),
       messages_(messages),
       validate_(validate),
-      selection_(code) {}
+      thrifty_(thrifty),
+      selection_(code),
+      packing_(code, selection_, thrifty) {}
 
 Program Generation::run() {
     const size_t numbers = graph_.nodes().size();
@@ -31,6 +25,7 @@ Program Generation::run() {
     wishes_.resize(numbers);
     sole_.resize(numbers);
     next_.resize(numbers);
+    spread_.resize(numbers);
     carriedUntil_.resize(graph_.carried.size());
     carriedHomes_.resize(graph_.carried.size());
     takeConstants();
@@ -70,6 +65,9 @@ void Generation::takeConstants() {
     for (uint32_t i = 0; i < nodes.size(); ++i) {
         if (!selection_.isUsed(i) || (nodes[i].op != Op::Uniform && nodes[i].op != Op::UniformAt)) continue;
         used[nodes[i].data] = std::max(used[nodes[i].data], nodes[i].d / 4 + 1);
+        if (nodes[i].op == Op::UniformAt && !std::ranges::count(allAddresses_, nodes[i].a)) {
+            allAddresses_.push_back(nodes[i].a);
+        }
     }
     for (const bool explicitly : {true, false}) {
         for (const uint32_t constant : code_.declared) {
@@ -237,65 +235,44 @@ void Generation::declareOutputs() {
 
 // The order of the steps
 
-bool Generation::isComputed(uint32_t number) const {
-    const Op op = graph_.nodes()[number].op;
-    return op >= Op::Move && op != Op::Part && op != Op::Test && !isFree(op);
-}
-
 void Generation::arrange() {
-    std::vector<std::vector<uint64_t>> numbers(graph_.loops.size());
-    const std::vector<Node>& nodes = graph_.nodes();
-    for (uint32_t i = 0; i < nodes.size(); ++i) {
-        if (selection_.isUsed(i) && isComputed(i)) {
-            numbers[nodes[i].loop].push_back(static_cast<uint64_t>(nodes[i].bundle) << 32 | i);
-        }
+    std::vector<std::vector<uint64_t>> teams(graph_.loops.size());
+    for (uint32_t i = 0; i < packing_.teams().size(); ++i) {
+        const Packing::Team& team = packing_.teams()[i];
+        if (packing_.sizeOf(i)) teams[team.loop].push_back(static_cast<uint64_t>(team.time) << 32 | i);
     }
-    for (std::vector<uint64_t>& row : numbers) std::ranges::sort(row);
+    for (std::vector<uint64_t>& row : teams) std::ranges::sort(row);
     ends_.resize(graph_.loops.size());
-    arrangeLoop(0, numbers);
+    arrangeLoop(0, teams);
 }
 
-void Generation::arrangeLoop(uint32_t loop, const std::vector<std::vector<uint64_t>>& numbers) {
-    const std::vector<Node>& nodes = graph_.nodes();
-    const std::vector<uint64_t>& row = numbers[loop];
+void Generation::arrangeLoop(uint32_t loop, const std::vector<std::vector<uint64_t>>& teams) {
     bool tested = loop == 0 || graph_.loops[loop].stop == Graph::falsehood;
     uint32_t inner = loop + 1;
-    const auto before = [&](uint32_t bundle) {
-        if (!tested && bundle > graph_.loops[loop].test) {
+    const auto before = [&](uint32_t time) {
+        if (!tested && time > graph_.loops[loop].test) {
             steps_.push_back({Step::Kind::Test, loop, 0});
             tested = true;
         }
         for (; inner < graph_.loops.size(); ++inner) {
             if (graph_.loops[inner].parent != loop) continue;
-            if (graph_.loops[inner].last >= bundle) return;
+            if (graph_.loops[inner].last >= time) return;
             if (!selection_.isLoopUsed(inner)) continue;
             steps_.push_back({Step::Kind::Enter, inner, 0});
-            arrangeLoop(inner, numbers);
+            arrangeLoop(inner, teams);
             steps_.push_back({Step::Kind::Leave, inner, 0});
             ends_[inner] = static_cast<uint32_t>(steps_.size());
         }
     };
-    for (size_t i = 0; i < row.size();) {
-        const Node& first = nodes[static_cast<uint32_t>(row[i])];
-        before(first.bundle);
-        // Numbers of one bundle and kind, however they lie between others.
-        const size_t begin = i;
-        while (i < row.size() && row[i] >> 32 == first.bundle) ++i;
-        std::vector<bool>& done = done_;
-        done.assign(i - begin, false);
-        for (size_t k = begin; k < i; ++k) {
-            if (done[k - begin]) continue;
-            const Node& node = nodes[static_cast<uint32_t>(row[k])];
-            Step step{Step::Kind::Numbers, static_cast<uint32_t>(order_.size()), 0};
-            for (size_t other = k; other < i && step.count < (isPerComponent(node.op) ? 4 : 1); ++other) {
-                const Node& mate = nodes[static_cast<uint32_t>(row[other])];
-                if (done[other - begin] || mate.op != node.op || mate.saturated != node.saturated) continue;
-                done[other - begin] = true;
-                order_.push_back(static_cast<uint32_t>(row[other]));
-                ++step.count;
-            }
-            steps_.push_back(step);
+    for (const uint64_t entry : teams[loop]) {
+        before(static_cast<uint32_t>(entry >> 32));
+        Step step{Step::Kind::Numbers, static_cast<uint32_t>(order_.size()), 0};
+        for (const uint32_t member : packing_.teams()[static_cast<uint32_t>(entry)].members) {
+            if (member == Packing::none || !selection_.isUsed(member)) continue;
+            order_.push_back(member);
+            ++step.count;
         }
+        steps_.push_back(step);
     }
     before(UINT32_MAX);
 }
@@ -377,8 +354,24 @@ void Generation::makeWishes() {
         const Ref parts[] = {node.a, node.b, node.c, node.d};
         wish(parts, 4);
     };
-    for (const Port& port : code_.outputs) wish(port.parts, static_cast<int>(port.size));
-    for (const Ref kill : code_.kills) wishVector(kill);
+    const auto spread = [&](const Ref* parts, int count) {
+        for (int i = 0; i < count; ++i) {
+            uint8_t mask = 0;
+            for (int k = 0; k < count; ++k) mask |= static_cast<uint8_t>((parts[k] == parts[i]) << k);
+            if (mask & (mask - 1) && isComputed(indexOf(parts[i]))) spread_[indexOf(parts[i])] = mask;
+        }
+    };
+    const bool whole = profile_.isPixel() && profile_.major < 3;
+    for (const Port& port : code_.outputs) {
+        if (whole) spread(port.parts, static_cast<int>(port.size));
+        wish(port.parts, static_cast<int>(port.size));
+    }
+    for (const Ref kill : code_.kills) {
+        const Node& node = graph_[kill];
+        const Ref parts[] = {node.a, node.b, node.c, node.d};
+        spread(parts, 4);
+        wishVector(kill);
+    }
     for (const uint32_t number : order_) {
         if (nodes[number].op == Op::Texture) wishVector(nodes[number].a);
     }
@@ -394,9 +387,20 @@ void Generation::makeWishes() {
         for (uint32_t i = 0; i < step.count; ++i) {
             const Node& node = nodes[order_[step.first + i]];
             const Ref operands[] = {node.a, node.b, node.c};
-            for (int k = 0; k < operandCount(node.op); ++k) parts[k][node.lane] = operands[k];
+            for (int k = 0; k < operandCount(node.op); ++k)
+                parts[k][packing_.componentOf(order_[step.first + i])] = operands[k];
         }
         for (const auto& operand : parts) wish(operand, 4);
+    }
+    uint32_t position = 0;
+    for (const Step& step : steps_) {
+        ++position;
+        for (uint32_t i = 0; i < step.count; ++i) {
+            const Wish& wish = wishes_[order_[step.first + i]];
+            if (wish.group == none) continue;
+            groups_[wish.group].mask |= static_cast<uint8_t>(1 << wish.component);
+            groups_[wish.group].last = position;
+        }
     }
 }
 
@@ -451,8 +455,8 @@ void Generation::compute(const uint32_t* numbers, int count) {
             if (profile_.model == Model::vs11) {  // writes only y
                 for (int i = 0; i < count; ++i) {
                     const uint8_t y = 1;
-                    const TemporaryFile::Spot spot = temporaries_.find(&y, 1, position_, i + 1 == count, false, -1);
-                    const Target target{{.reg = {RegisterKind::temp, spot.index}}, {1}};
+                    const TemporaryFile::Spot spot = temporaries_.find(&y, 1, position_, i + 1 == count, false);
+                    const Target target{{.reg = {RegisterKind::temp, spot.index}, .mask = 2}, {1}};
                     const Lanes lanes = lanesOf(&numbers[i], 1, target);
                     settle(&numbers[i], 1, target);
                     emitLanes(Opcode::frc, target.to, lanes, 1);
@@ -548,7 +552,7 @@ void Generation::computeDot(uint32_t number) {
         clashes(RegisterKind::texture, 1)) {
         const uint8_t wanted[] = {0, 1, 2, 3};
         const int size = node.op == Op::Dot3 ? 3 : 4;
-        const TemporaryFile::Spot spot = temporaries_.find(wanted, size, position_, false, false, -1);
+        const TemporaryFile::Spot spot = temporaries_.find(wanted, size, position_, false, false);
         for (int i = 0; i < size; ++i) temporaries_.hold(spot.index, i, position_);
         const Register aside{RegisterKind::temp, spot.index};
         const uint8_t mask = size == 3 ? 7 : 15;
@@ -586,7 +590,7 @@ void Generation::computeTexture(uint32_t number) {
     for (uint32_t i = 0; i < 4; ++i) {
         if (exact || selection_.isUsed(number + 1 + i)) wanted[count++] = static_cast<uint8_t>(i);
     }
-    const TemporaryFile::Spot spot = temporaries_.find(wanted, count, position_, true, false, -1);
+    const TemporaryFile::Spot spot = temporaries_.find(wanted, count, position_, true, false);
     uint8_t mask = 0;
     for (int i = 0; i < count; ++i) {
         const uint32_t part = number + 1 + wanted[i];
@@ -622,7 +626,7 @@ void Generation::computeSine(uint32_t number) {
     const Source source = single(nodes[number].a);
     // A register of its own: the instruction must not write what it reads.
     const uint8_t whole[] = {0, 1, 2, 3};
-    const TemporaryFile::Spot spot = temporaries_.find(whole, 4, position_, false, false, -1);
+    const TemporaryFile::Spot spot = temporaries_.find(whole, 4, position_, false, false);
     uint8_t mask = 0;
     for (uint8_t i = 0; i < 2; ++i) {
         if (both[i] == none) continue;
@@ -646,7 +650,7 @@ void Generation::computeSine(uint32_t number) {
 void Generation::computeLight(uint32_t number) {
     const Source source = vectorOf(graph_.nodes()[number].a, Need::Any);
     const uint8_t wanted[] = {1, 2};
-    const TemporaryFile::Spot spot = temporaries_.find(wanted, 2, position_, true, false, -1);
+    const TemporaryFile::Spot spot = temporaries_.find(wanted, 2, position_, true, false);
     for (uint8_t i = 0; i < 2; ++i) {
         const uint32_t part = number + 1 + i;
         temporaries_.hold(spot.index, wanted[i], std::max(position_, until_[part]));
@@ -666,7 +670,7 @@ void Generation::enterLoop(uint32_t loop) {
         uint8_t wanted[4];
         for (size_t i = 0; i < row.size(); ++i) wanted[i] = graph_[graph_.carried[row[i]].inside].lane;
         const TemporaryFile::Spot spot =
-            temporaries_.find(wanted, static_cast<int>(row.size()), position_, false, profile_.anySwizzle, -1);
+            temporaries_.find(wanted, static_cast<int>(row.size()), position_, false, profile_.anySwizzle);
         for (size_t i = 0; i < row.size(); ++i) {
             const Home home{spot.index, spot.components[i]};
             carriedHomes_[row[i]] = home;
@@ -691,6 +695,7 @@ void Generation::enterLoop(uint32_t loop) {
     count.values = {graph_.loops[loop].turns, 0, 0, 0};
     emit(Opcode::rep, {}).sources[0] = Source{{RegisterKind::integer, index}};
     std::ranges::fill(addresses_, 0);
+    asides_.clear();
     loopStarts_.push_back(assembled_.size());
 }
 
@@ -712,6 +717,7 @@ void Generation::leaveLoop(uint32_t loop) {
     moveAll(std::move(moves));
     emit(Opcode::endrep, {});
     std::ranges::fill(addresses_, 0);
+    asides_.clear();
     assembled_.resize(loopStarts_.back());
     loopStarts_.pop_back();
 }

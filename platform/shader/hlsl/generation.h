@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "shader/constanttable.h"
+#include "shader/hlsl/packing.h"
 #include "shader/hlsl/registers.h"
-#include "shader/hlsl/selection.h"
 
 namespace shader::hlsl {
 
@@ -14,7 +14,8 @@ namespace shader::hlsl {
 // where it is made to its last reader.
 class Generation {
 public:
-    Generation(Code& code, Messages& messages, bool validate);
+    // `thrifty`: with few registers rather than few instructions.
+    Generation(Code& code, Messages& messages, bool validate, bool thrifty);
 
     Program run();
     int temporaries() const { return temporaries_.count(); }
@@ -73,6 +74,8 @@ private:
     };
     struct Group {
         int index = -1;           // the register of its first member
+        uint8_t mask = 0;         // the components of all
+        uint32_t last = 0;        // the step that makes the last one
         uint32_t texture = none;  // or one that is read with it
     };
 
@@ -82,14 +85,14 @@ private:
     void declareSamplers();
     void declareOutputs();
     void arrange();
-    void arrangeLoop(uint32_t loop, const std::vector<std::vector<uint64_t>>& numbers);
+    void arrangeLoop(uint32_t loop, const std::vector<std::vector<uint64_t>>& teams);
     void measureLives();
     void extend(Ref ref, uint32_t position, uint32_t loop);
     void keepTogether();
     void makeWishes();
     void wish(const Ref* refs, int count);
     bool isFree(Op op) const { return op == Op::Absolute && profile_.absolute; }
-    bool isComputed(uint32_t number) const;
+    bool isComputed(uint32_t number) const { return Packing::isComputed(graph_.nodes()[number].op, profile_); }
 
     // Steps
     void compute(const uint32_t* numbers, int count);
@@ -143,7 +146,9 @@ private:
     const Profile& profile_;
     Messages& messages_;
     bool validate_;
+    bool thrifty_;
     Selection selection_;
+    Packing packing_;
 
     Program program_;
     std::vector<Instruction> declarations_;
@@ -158,8 +163,9 @@ private:
     std::vector<Home> homes_;
     std::vector<Wish> wishes_;
     std::vector<Group> groups_;
-    std::vector<uint32_t> sole_;  // by number: 1 + the output that alone reads it
-    std::vector<uint32_t> next_;  // by number: 1 + the loop's value that it becomes
+    std::vector<uint32_t> sole_;   // by number: 1 + the output that alone reads it
+    std::vector<uint32_t> next_;   // by number: 1 + the loop's value that it becomes
+    std::vector<uint8_t> spread_;  // by number: the components of a vector that are all this one
     std::vector<uint32_t> carriedUntil_;
     std::vector<Home> carriedHomes_;
     std::vector<Register> inputs_;
@@ -171,9 +177,15 @@ private:
     };
     std::vector<Assembled> assembled_;  // vectors that had to be put together
     std::vector<size_t> loopStarts_;    // how many there were when each open loop began
-    std::vector<bool> done_;            // scratch of arrangeLoop
     Ref addresses_[4] = {};             // what the components of a0 hold
-    uint32_t nextAddress_ = 0;
+    std::vector<Ref> allAddresses_;
+    // Constants that went through a temporary register may still be there.
+    struct Aside {
+        Operand from;
+        Home home;
+        uint32_t version;
+    };
+    std::vector<Aside> asides_;
     uint16_t integers_ = 0;
 };
 

@@ -152,6 +152,10 @@ Ref Graph::multiply(Ref a, Ref b) {
     } else if (a > b) {
         std::swap(a, b);
     }
+    if (a == b && (*this)[a].op == Op::Reciprocal) {  // the square of a root: distances are often wanted so
+        const Node inner = (*this)[(*this)[a].a];
+        if (inner.op == Op::ReciprocalRoot) return absolute(inner.a) | minus;
+    }
     const uint8_t both = facts(a) & facts(b);
     uint8_t known = both & (NotNegative | Unit | Whole | Bit);
     if (a == b) known |= NotNegative;
@@ -356,6 +360,8 @@ Ref Graph::select(Ref test, Ref a, Ref b) {
         return make(Op::GreaterEqual, question.a, question.b, 0, 0, 0, NotNegative | Unit | Whole | Bit);
     if (a == zero && b == one) return make(Op::Less, question.a, question.b, 0, 0, 0, NotNegative | Unit | Whole | Bit);
     if (profile_.predicates && ((facts(a) | facts(b)) & Wild)) return compare(subtract(question.a, question.b), a, b);
+    // One number with one sign or the other.
+    if (a == negated(b)) return subtract(b, multiply(multiply(b, select(test, one, zero)), literal(2)));
     return add(masked(a, select(test, one, zero)), masked(b, select(test, zero, one)));
 }
 

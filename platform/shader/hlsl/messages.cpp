@@ -20,14 +20,14 @@ uint16_t Messages::addFile(std::string_view name) {
 
 void Messages::error(Place place, const std::string& text) {
     add(place, "error", text);
-    throw CompileFailure{false};
+    throw CompileFailure{CompileFailure::Reason::Text};
 }
 
-void Messages::limit(const std::string& text) {
+void Messages::limit(const std::string& text, CompileFailure::Reason reason) {
     text_ += "error: ";
     text_ += text;
     text_ += '\n';
-    throw CompileFailure{true};
+    throw CompileFailure{reason};
 }
 
 void Messages::warning(Place place, const std::string& text) {

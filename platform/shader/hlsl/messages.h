@@ -16,7 +16,11 @@ struct Place {
 
 // Ends a compilation; its text is among the messages.
 struct CompileFailure {
-    bool overLimit;  // the text is right, but too large for the profile
+    enum class Reason : uint8_t {
+        Text,
+        Size,       // the text is right, but too much for the profile
+        Registers,  // it would do with fewer temporary registers
+    } reason;
 };
 
 // What the compiler has to say about a text, in lines of the form "file(line,column): error: ...".
@@ -26,7 +30,7 @@ public:
 
     [[noreturn]] void error(Place place, const std::string& text);
     // The text is valid, but does not fit the profile.
-    [[noreturn]] void limit(const std::string& text);
+    [[noreturn]] void limit(const std::string& text, CompileFailure::Reason reason = CompileFailure::Reason::Size);
     void warning(Place place, const std::string& text);
 
     const std::string& text() const { return text_; }

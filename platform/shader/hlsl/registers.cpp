@@ -12,13 +12,20 @@ constexpr uint8_t limitedSwizzles[] = {makeSwizzle(1, 2, 0, 3), makeSwizzle(2, 0
 
 }  // namespace
 
-bool TemporaryFile::isFree(int index, int component, uint32_t position, bool reuse) const {
-    const uint32_t until = until_[static_cast<size_t>(index)][static_cast<size_t>(component)];
-    return until < position || (reuse && until == position);
+bool TemporaryFile::isFree(int index, int component, uint32_t position, bool reuse, uint32_t group) const {
+    const Component& part = registers_[static_cast<size_t>(index)][static_cast<size_t>(component)];
+    if (part.reservedUntil >= position && part.group != group) return false;
+    return part.until < position || (reuse && part.until == position);
+}
+
+void TemporaryFile::reserve(uint16_t index, int component, uint32_t group, uint32_t until) {
+    Component& part = registers_[index][static_cast<size_t>(component)];
+    part.group = group;
+    part.reservedUntil = until;
 }
 
 TemporaryFile::Spot TemporaryFile::find(const uint8_t* wanted, int count, uint32_t position, bool reuse, bool movable,
-                                        int preferred) {
+                                        int preferred, uint32_t group) {
     Spot best{};
     int lowest = 1000;
     for (int index = 0; index <= this->count(); ++index) {
@@ -26,7 +33,7 @@ TemporaryFile::Spot TemporaryFile::find(const uint8_t* wanted, int count, uint32
         Spot spot{static_cast<uint16_t>(index), {}};
         unsigned free = 0, taken = 0;
         for (int component = 0; component < 4; ++component) {
-            if (fresh || isFree(index, component, position, reuse)) free |= 1u << component;
+            if (fresh || isFree(index, component, position, reuse, group)) free |= 1u << component;
         }
         // Tight places first, so that whole registers stay for those who need them.
         int cost = std::popcount(free) * 2 + (fresh ? 20 : 0) - (index == preferred ? 100 : 0);
@@ -51,13 +58,14 @@ TemporaryFile::Spot TemporaryFile::find(const uint8_t* wanted, int count, uint32
         lowest = cost;
         best = spot;
     }
-    if (best.index == until_.size()) until_.emplace_back();
+    if (best.index == registers_.size()) registers_.emplace_back();
     return best;
 }
 
 void TemporaryFile::hold(uint16_t index, int component, uint32_t until) {
-    uint32_t& known = until_[index][static_cast<size_t>(component)];
-    known = std::max(known, until);
+    Component& part = registers_[index][static_cast<size_t>(component)];
+    part.until = std::max(part.until, until);
+    ++part.version;
 }
 
 int ConstantFile::take(int first, uint32_t count) {

@@ -19,13 +19,27 @@ public:
 
     // Room for `count` numbers side by side, free from `position` on; what is read there for the last time counts as
     // free with `reuse`. They get the wanted components, unless `movable`. Prefers a register that is given.
-    Spot find(const uint8_t* wanted, int count, uint32_t position, bool reuse, bool movable, int preferred);
+    // What `group` has reserved is free for it alone; 0 is no group.
+    Spot find(const uint8_t* wanted, int count, uint32_t position, bool reuse, bool movable, int preferred = -1,
+              uint32_t group = 0);
     void hold(uint16_t index, int component, uint32_t until);
-    bool isFree(int index, int component, uint32_t position, bool reuse) const;
-    int count() const { return static_cast<int>(until_.size()); }
+    // For a number that is made later, so that it comes beside others.
+    void reserve(uint16_t index, int component, uint32_t group, uint32_t until);
+    bool isFree(int index, int component, uint32_t position, bool reuse, uint32_t group = 0) const;
+    int count() const { return static_cast<int>(registers_.size()); }
+    // Changes whenever something else is put there.
+    uint32_t version(uint16_t index, int component) const {
+        return registers_[index][static_cast<size_t>(component)].version;
+    }
 
 private:
-    std::vector<std::array<uint32_t, 4>> until_;
+    struct Component {
+        uint32_t until = 0;
+        uint32_t group = 0;
+        uint32_t reservedUntil = 0;
+        uint32_t version = 0;
+    };
+    std::vector<std::array<Component, 4>> registers_;
 };
 
 // The constant registers: which are taken, and the numbers that the text itself contains.

@@ -31,6 +31,7 @@ Selection::Selection(Code& code)
         if (!uses_[i]) continue;
         joinSaturate(i);
         joinProduct(i);
+        orderOperands(i);
     }
     flipSigns(code);
 }
@@ -62,6 +63,22 @@ void Selection::drop(Ref ref) {
     if (--uses_[indexOf(ref)]) return;
     const Node node = graph_.nodes()[indexOf(ref)];
     forOperands(node, [&](Ref operand) { drop(operand); });
+}
+
+Ref Selection::duplicate(Ref ref) {
+    const Node node = graph_[ref];
+    const Ref result = replace(ref, node) | (ref & 1);
+    flipped_.back() = flipped_[indexOf(ref)];
+    return result;
+}
+
+Ref Selection::replace(Ref ref, const Node& node) {
+    forOperands(node, [&](Ref operand) { ++uses_[indexOf(operand)]; });
+    flipped_.push_back(0);
+    uses_.push_back(1);
+    graph_.nodes().push_back(node);
+    drop(ref);
+    return static_cast<Ref>(graph_.nodes().size() - 1) * 2;
 }
 
 void Selection::joinSaturate(uint32_t index) {
@@ -105,6 +122,26 @@ void Selection::joinProduct(uint32_t index) {
     node.c = rest;
 }
 
+// Equal operations should look equal: registers first, then constants, and a sign rather on a literal than on its
+// factor.
+void Selection::orderOperands(uint32_t index) {
+    Node& node = graph_.nodes()[index];
+    const auto rank = [&](Ref ref) {
+        const Op op = graph_[ref].op;
+        return op == Op::Literal                          ? 4
+               : op == Op::Uniform || op == Op::UniformAt ? 3
+               : op == Op::Input                          ? 2
+                                                          : op == Op::Part;
+    };
+    const bool product = node.op == Op::Multiply || node.op == Op::MultiplyAdd;
+    if (!product && node.op != Op::Add && node.op != Op::Minimum && node.op != Op::Maximum) return;
+    if (rank(node.a) > rank(node.b)) std::swap(node.a, node.b);
+    if (product && isNegated(node.a) && graph_.isLiteral(node.b)) {
+        node.a = negated(node.a);
+        node.b = negated(node.b);
+    }
+}
+
 // Where every reader wants the negated number, it is computed like that: not all readers can turn a sign.
 void Selection::flipSigns(const Code& code) {
     std::vector<uint32_t> wanted(uses_.size());
@@ -125,7 +162,7 @@ void Selection::flipSigns(const Code& code) {
             wanted[indexOf(operand)] += isNegated(operand) ? -1 : 1;
             operand = negated(operand);
         };
-        turn(node.a);
+        turn(node.op != Op::Add && graph_.isLiteral(node.b) ? node.b : node.a);
         if (node.op == Op::Add) turn(node.b);
         if (node.op == Op::MultiplyAdd) turn(node.c);
     }

@@ -18,6 +18,11 @@ public:
     // The instruction computes the negated number.
     bool isFlipped(uint32_t index) const { return flipped_[index]; }
 
+    // The same number computed a second time, for one of its readers.
+    Ref duplicate(Ref ref);
+    // `node` takes the place of a number for one of its readers.
+    Ref replace(Ref ref, const Node& node);
+
 private:
     void use(Ref ref);
     void drop(Ref ref);
@@ -25,6 +30,7 @@ private:
     void forOperands(const Node& node, Function function);
     void joinSaturate(uint32_t index);
     void joinProduct(uint32_t index);
+    void orderOperands(uint32_t index);
     void flipSigns(const Code& code);
 
     Graph& graph_;
