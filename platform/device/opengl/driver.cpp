@@ -119,7 +119,8 @@ public:
 private:
     void applyTargets(const State& state);
     void apply(State& state, bool callersVertices);
-    void drawLastPixels(const State& state, const DrawCall& call);
+    static void drawVertices(const State& state, const DrawCall& call, GLenum mode, UINT first, GLsizei count);
+    void drawLastPixels(const State& state, const DrawCall& call, GLsizei count);
     // For what was written past the state's targets.
     void opened(const RECT& rect);
     void repairAlpha(const Surface& surface, const RECT& rect);
@@ -259,7 +260,7 @@ void OpenGLDriver::apply(State& state, bool callersVertices) {
     const uint32_t changes = state.changes | std::exchange(changes_, 0);
     applyTargets(state);
     settings_.apply(state, changes);
-    if (changes & (viewport | vertexLayout)) {
+    if (changes & viewport) {
         const D3DVIEWPORT9& view = state.viewport;
         const float area[4] = {static_cast<float>(view.X), static_cast<float>(view.Y), static_cast<float>(view.Width),
                                static_cast<float>(view.Height)};
@@ -291,24 +292,41 @@ void OpenGLDriver::apply(State& state, bool callersVertices) {
 
 void OpenGLDriver::draw(State& state, const DrawCall& call) {
     context_->activate();
-    // Before such a draw stream 0 becomes another, and behind it again.
-    if (call.vertices) changes_ |= vertexLayout;
+    const auto count = static_cast<GLsizei>(vertexCount(call.type, call.primitives));
+    if (call.vertices) {
+        vertices_.setCallersVertices(call.vertices, size_t{call.stride} * static_cast<size_t>(count), call.stride);
+        changes_ |= vertexLayout;  // stream 0 becomes another, and behind the draw again
+    }
     if (state.changes | changes_) apply(state, call.vertices != nullptr);
+    if (call.vertices) changes_ |= vertexLayout;
     if (!canDraw_) return;
     vertexConstants_.send(state.vertexConstants, programs_.vertexStage().interface.floats);
     pixelConstants_.send(state.pixelConstants, programs_.pixelStage().interface.floats);
 
-    const auto count = static_cast<GLsizei>(vertexCount(call.type, call.primitives));
-    const auto first = static_cast<GLint>(call.first);
-    const GLenum mode = primitiveMode(call.type);
-    if (call.indexed) {
-        const UINT size = state.indices->bytesPerIndex();
-        gl::DrawElementsBaseVertex(mode, count, size == 4 ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT,
-                                   reinterpret_cast<const void*>(size_t{call.first} * size), call.baseVertex);
+    drawVertices(state, call, primitiveMode(call.type), call.first, count);
+    const bool lines = call.type == D3DPT_LINELIST || call.type == D3DPT_LINESTRIP;
+    if (lines && state.render[D3DRS_LASTPIXEL] && samplesPerPixel_ == 1) drawLastPixels(state, call, count);
+}
+
+void OpenGLDriver::drawVertices(const State& state, const DrawCall& call, GLenum mode, UINT first, GLsizei count) {
+    if (!call.indexed) return gl::DrawArrays(mode, static_cast<GLint>(first), count);
+    const UINT size = state.indices->bytesPerIndex();
+    gl::DrawElementsBaseVertex(mode, count, size == 4 ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT,
+                               reinterpret_cast<const void*>(size_t{first} * size), call.baseVertex);
+}
+
+// OpenGL leaves out the pixel where a line ends: it is drawn as a point.
+void OpenGLDriver::drawLastPixels(const State& state, const DrawCall& call, GLsizei count) {
+    settings_.setPointSize(1);
+    changes_ |= rasterizing;
+    if (call.type == D3DPT_LINESTRIP) {
+        drawVertices(state, call, GL_POINTS, call.first + static_cast<UINT>(count) - 1, 1);
+    } else if (call.indexed) {
+        drawVertices(state, call, GL_POINTS, call.first, count);  // where lines begin, too: there is no way around
     } else {
-        if (call.vertices) vertices_.setCallersVertices(call.vertices, size_t{call.stride} * count, call.stride);
-        gl::DrawArrays(mode, first, count);
-        if (call.vertices) changes_ |= vertexLayout;
+        vertices_.setStep(2, call.first + 1);
+        gl::DrawArrays(GL_POINTS, 0, count / 2);
+        vertices_.setStep(1, 0);
     }
 }
 

@@ -21,6 +21,7 @@ public:
     static constexpr uint32_t changedByOpening = colorMask | depthTest | stencilTest | scissoring;
 
     void setColorMask(DWORD channels);  // as in D3DRS_COLORWRITEENABLE
+    void setPointSize(float size);
 
 private:
     // A value that OpenGL has been told; none at first.
