@@ -2,17 +2,13 @@
 
 namespace image {
 
-namespace {
-
-uint64_t chainSize(const PixelFormat& format, uint32_t width, uint32_t height, uint32_t levels) {
+uint64_t imageSize(const PixelFormat& format, uint32_t width, uint32_t height, uint32_t levels, uint32_t faces) {
     uint64_t size = 0;
     for (uint32_t level = 0; level < levels; ++level) {
         size += levelSize(format, levelEdge(width, level), levelEdge(height, level));
     }
-    return size;
+    return faces * size;
 }
-
-}  // namespace
 
 Image::Image(const PixelFormat& format, uint32_t width, uint32_t height, uint32_t levels, uint32_t faces)
     : format(&format),
@@ -23,13 +19,10 @@ Image::Image(const PixelFormat& format, uint32_t width, uint32_t height, uint32_
       bytes(std::make_shared<uint8_t[]>(size())) {}
 
 Texels Image::texels(uint32_t face, uint32_t level) const {
-    const uint64_t offset = face * chainSize(*format, width, height, levels) + chainSize(*format, width, height, level);
+    const uint64_t offset =
+        imageSize(*format, width, height, levels, face) + imageSize(*format, width, height, level, 1);
     const uint32_t levelWidth = levelEdge(width, level);
     return {format, levelWidth, levelEdge(height, level), rowPitch(*format, levelWidth), bytes.get() + offset};
-}
-
-uint64_t Image::size() const {
-    return format ? faces * chainSize(*format, width, height, levels) : 0;
 }
 
 }  // namespace image

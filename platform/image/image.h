@@ -15,6 +15,9 @@ struct Texels {
     uint8_t* bytes;
 };
 
+// Bytes of faces with their mip levels, without padding.
+uint64_t imageSize(const PixelFormat& format, uint32_t width, uint32_t height, uint32_t levels, uint32_t faces);
+
 // A picture or a whole texture in main memory. Faces follow one another, each from its largest level down, without
 // padding, as DDS files hold them: so the memory of a file can become that of a texture. Cube textures have six faces,
 // in Direct3D's order. Copies share the memory.
@@ -24,7 +27,7 @@ struct Image {
     Image(const PixelFormat& format, uint32_t width, uint32_t height, uint32_t levels = 1, uint32_t faces = 1);
 
     Texels texels(uint32_t face, uint32_t level) const;
-    uint64_t size() const;  // in bytes
+    uint64_t size() const { return format ? imageSize(*format, width, height, levels, faces) : 0; }
 
     const PixelFormat* format = nullptr;
     uint32_t width = 0;

@@ -20,6 +20,7 @@ struct Channel {
 // Written as "b8g8r8x8": channels from the lowest bit up, with their size; "r16f" is a floating-point one, 'x' is not
 // used. The names are those that OpenGL gives the channels, whatever Direct3D calls them: an L8 texel is "r8".
 struct Layout {
+    constexpr Layout() = default;
     consteval Layout(const char* definition) {
         const std::string_view text = definition;
         uint8_t shift = 0;
