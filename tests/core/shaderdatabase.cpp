@@ -32,7 +32,7 @@ struct Databases : testing::Test {
                                      [](const std::string& call) { return call.starts_with("CreatePixelShader"); });
     }
 
-    TestHost host;
+    TestFolderHost host;
     TestDevice device;
 };
 
