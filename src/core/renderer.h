@@ -26,7 +26,9 @@ class CTextureManager;
 class CVBManager;
 class InternalResources;
 class ScreenQuads;
+class ShaderDatabase;
 class VDeclManager;
+struct EffectNames;
 struct ID3DSurface;
 struct ImageComposerPrograms;
 
@@ -206,6 +208,8 @@ private:
     void createImageComposerPrograms();
     void logPeaks();
     void activateTarget(ID3DSurface& target);
+    // By the numbers of `createShaderEnumerator`; null for one that does not exist.
+    ShaderDatabase* shaderDatabase(uint32_t kind);
 
     IDatabaseService* database_;
     IVfs* vfs_;
@@ -232,6 +236,7 @@ private:
     std::array<std::unique_ptr<CDBVertexShader>, 3> vertexShaders_;
     std::array<std::unique_ptr<CDBPixelShader>, 2> pixelShaders_;
     std::array<std::unique_ptr<CDBEffects>, 8> effectCaches_;
+    const EffectNames* effectNames_ = nullptr;  // the effect library
     std::unique_ptr<CStaticShaderDB> staticShaders_;
     std::unique_ptr<CDrawing2D> drawing2D_;
     std::unique_ptr<CAuxGeometryManager> auxGeometry_;
