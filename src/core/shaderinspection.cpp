@@ -92,7 +92,7 @@ bool CRenderer::describeEffect(const char* key, ISafeString* text) {
     return description.has_value();
 }
 
-CDBEffects* CRenderer::getEffectsDB(uint8_t cacheIndex) {
+CDBEffects* CRenderer::getEffectsDB(uint32_t cacheIndex) {
     if (cacheIndex >= effectCaches_.size()) return nullptr;
     std::unique_ptr<CDBEffects>& cache = effectCaches_[cacheIndex];
     if (!cache) cache = std::make_unique<CDBEffects>(*this, vfs(), getAllProfiles()[cacheIndex].shortName());

@@ -6,22 +6,16 @@
 #include "overlay/scopedrenderstate.h"
 #include "scene/camera.h"
 
-#include <optional>
-
 namespace renderer {
 
 namespace {
 
 // The depth state for one drawing.
-class ScopedDepthMode {
+class ScopedDepthMode : ScopedRenderState {
 public:
-    ScopedDepthMode(IDirect3DDevice9& device, DepthMode mode) {
-        if (mode == DepthMode::noWriting) state_.emplace(device, D3DRS_ZWRITEENABLE, FALSE, TRUE);
-        if (mode == DepthMode::noTest) state_.emplace(device, D3DRS_ZENABLE, FALSE, TRUE);
-    }
-
-private:
-    std::optional<ScopedRenderState> state_;
+    ScopedDepthMode(IDirect3DDevice9& device, DepthMode mode)
+        : ScopedRenderState(device, mode == DepthMode::noTest ? D3DRS_ZENABLE : D3DRS_ZWRITEENABLE, FALSE, TRUE,
+                            mode != DepthMode::standard) {}
 };
 
 }  // namespace
@@ -48,8 +42,7 @@ void CDrawing::useColor(const CMatrix& world, const ColorRGB& color) {
 void CDrawing::drawPrimitives(D3DPRIMITIVETYPE type, const CVector3* points, uint32_t count, const ColorRGB& color,
                               DepthMode depth, bool wireframe) {
     const ScopedDepthMode depthState(device_, depth);
-    std::optional<ScopedRenderState> fillState;
-    if (wireframe) fillState.emplace(device_, D3DRS_FILLMODE, D3DFILL_WIREFRAME, D3DFILL_SOLID);
+    const ScopedRenderState fillState(device_, D3DRS_FILLMODE, D3DFILL_WIREFRAME, D3DFILL_SOLID, wireframe);
     useColor({}, color);
     device_.SetFVF(D3DFVF_XYZ);
     device_.DrawPrimitiveUP(type, count, points, sizeof(CVector3));

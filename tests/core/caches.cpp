@@ -1,7 +1,7 @@
 #include "core/customcache.h"
 #include "core/effectscache.h"
+#include "core/scratchhost.h"
 #include "core/testdevice.h"
-#include "core/testhost.h"
 #include "damage.h"
 #include "foundation/errors.h"
 
@@ -24,7 +24,7 @@ struct Caches : testing::Test {
     }
     CDBEffects openEffects() { return {device, host.vfs, "2b"}; }
 
-    TestHost host;
+    ScratchHost host;
     TestDevice device;
 };
 
@@ -192,6 +192,7 @@ TEST_F(EffectsCache, SurvivesAnyDamage) {
     openEffects().add("1/2//3", makeRecord("program"));
     openEffects().add("1", makeRecord("x"));
     const std::string header = host.read("cache/effects2b.hdr"), data = host.read("cache/effects2b.dat");
+    testing::internal::CaptureStderr();  // hundreds of lines about damage
     const auto use = [&] {
         CDBEffects cache = openEffects();
         if (!cache.find("1")) cache.add("1", makeRecord("again"));
@@ -212,4 +213,5 @@ TEST_F(EffectsCache, SurvivesAnyDamage) {
         host.write("cache/effects2b.dat", copy);
         use();
     });
+    testing::internal::GetCapturedStderr();
 }

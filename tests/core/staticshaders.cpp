@@ -1,7 +1,7 @@
 #include "core/staticshaders.h"
 
+#include "core/scratchhost.h"
 #include "core/testdevice.h"
-#include "core/testhost.h"
 
 #include <gtest/gtest.h>
 
@@ -35,7 +35,7 @@ struct StaticShaders : testing::Test {
         return "not listed";
     }
 
-    TestHost host;
+    ScratchHost host;
     std::optional<TestDevice> device;
     std::optional<CStaticShaderDB> database;
 };
