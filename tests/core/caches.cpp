@@ -1,6 +1,6 @@
 #include "core/customcache.h"
 #include "core/effectscache.h"
-#include "core/scratchhost.h"
+#include "core/testhost.h"
 #include "core/testdevice.h"
 #include "damage.h"
 #include "foundation/errors.h"
@@ -24,7 +24,7 @@ struct Caches : testing::Test {
     }
     CDBEffects openEffects() { return {device, host.vfs, "2b"}; }
 
-    ScratchHost host;
+    TestFolderHost host;
     TestDevice device;
 };
 

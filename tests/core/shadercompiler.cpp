@@ -1,8 +1,8 @@
 #include "core/shadercompiler.h"
 
 #include "core/profile.h"
-#include "core/scratchhost.h"
 #include "core/testdevice.h"
+#include "core/testhost.h"
 
 #include <gtest/gtest.h>
 
@@ -11,7 +11,7 @@ using namespace renderer;
 namespace {
 
 struct ShaderCompiler : testing::Test {
-    ScratchHost host;
+    TestFolderHost host;
     TestDevice device;
     CShaderCompiler compiler{device, host.vfs};
 };

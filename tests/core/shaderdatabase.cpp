@@ -1,7 +1,7 @@
 #include "core/shaderdatabase.h"
 
-#include "core/scratchhost.h"
 #include "core/testdevice.h"
+#include "core/testhost.h"
 #include "foundation/errors.h"
 
 #include <d3dx9.h>
@@ -32,7 +32,7 @@ struct Databases : testing::Test {
                                      [](const std::string& call) { return call.starts_with("CreatePixelShader"); });
     }
 
-    ScratchHost host;
+    TestFolderHost host;
     TestDevice device;
 };
 

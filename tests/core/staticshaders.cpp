@@ -1,6 +1,6 @@
 #include "core/staticshaders.h"
 
-#include "core/scratchhost.h"
+#include "core/testhost.h"
 #include "core/testdevice.h"
 
 #include <gtest/gtest.h>
@@ -35,7 +35,7 @@ struct StaticShaders : testing::Test {
         return "not listed";
     }
 
-    ScratchHost host;
+    TestFolderHost host;
     std::optional<TestDevice> device;
     std::optional<CStaticShaderDB> database;
 };
