@@ -1,7 +1,7 @@
 #include "core/customcache.h"
 #include "core/effectscache.h"
-#include "core/testhost.h"
 #include "core/testdevice.h"
+#include "core/testhost.h"
 #include "damage.h"
 #include "foundation/errors.h"
 

@@ -1,7 +1,7 @@
 #include "core/staticshaders.h"
 
-#include "core/testhost.h"
 #include "core/testdevice.h"
+#include "core/testhost.h"
 
 #include <gtest/gtest.h>
 
