@@ -1,11 +1,15 @@
 // How the renderer starts and ends. Everything that it owns is complete here, and nowhere else.
 
+#include "core/customcache.h"
+#include "core/effectscache.h"
 #include "core/indexbuffers.h"
 #include "core/internalresources.h"
+#include "core/profile.h"
 #include "core/renderer.h"
 #include "core/rendertargetpool.h"
 #include "core/screenquads.h"
 #include "core/shaderdatabase.h"
+#include "core/staticshaders.h"
 #include "core/surface.h"
 #include "core/vertexbuffers.h"
 #include "core/vertexdeclaration.h"
@@ -87,10 +91,13 @@ void CRenderer::createEffectDatabases() {
     log("Loading effect databases...", 1);
     static constexpr const char* vertexLevels[] = {"1_1", "2_0", "3_0"};
     static constexpr const char* pixelLevels[] = {"2_0", "3_0"};
+    customCache_ = std::make_unique<CDBCustom>(*this, *vfs_);  // the first: it may remove the others
     for (size_t i = 0; i < vertexShaders_.size(); ++i)
         vertexShaders_[i] = std::make_unique<CDBVertexShader>(*this, *vfs_, *database_, vertexLevels[i]);
     for (size_t i = 0; i < pixelShaders_.size(); ++i)
         pixelShaders_[i] = std::make_unique<CDBPixelShader>(*this, *vfs_, *database_, pixelLevels[i]);
+    getEffectsDB(getProfile().cacheIndex());
+    staticShaders_ = std::make_unique<CStaticShaderDB>(*this, *vfs_);
     log("Effect databases loaded", 1);
 }
 
