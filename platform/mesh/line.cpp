@@ -74,6 +74,7 @@ HRESULT Line::Draw(const D3DXVECTOR2* points, DWORD count, D3DCOLOR color) {
 // One pixel in each column of a flat line and in each row of a steep one, both ends included. Where two parts meet, the
 // later one has the pixel, so that no pixel is drawn twice.
 void Line::addThinLine(bool closed) {
+    for (D3DXVECTOR2& point : points_) point = {std::round(point.x), std::round(point.y)};
     for (size_t i = 0; i + 1 < points_.size(); ++i) {
         const D3DXVECTOR2 start = points_[i], end = points_[i + 1], way = end - start;
         const float length = std::max(std::abs(way.x), std::abs(way.y));
@@ -88,16 +89,13 @@ void Line::addThinLine(bool closed) {
 // As wide as asked for at a right angle to the line, with pointed corners.
 void Line::addWideLine(bool closed) {
     const size_t parts = points_.size() - 1;
+    const auto wayOf = [&](size_t part) { return points_[part + 1] - points_[part]; };
+    const auto lengthOf = [&](size_t part) { return std::hypot(wayOf(part).x, wayOf(part).y); };
     const auto direction = [&](size_t part) {
-        const D3DXVECTOR2 way = points_[part + 1] - points_[part];
-        const float length = std::hypot(way.x, way.y);
-        return length > 0 ? way * (1 / length) : D3DXVECTOR2{1, 0};
+        const float length = lengthOf(part);
+        return length > 0 ? wayOf(part) * (1 / length) : D3DXVECTOR2{1, 0};
     };
     const auto sideOf = [&](D3DXVECTOR2 along) { return D3DXVECTOR2{-along.y, along.x} * (width_ / 2); };
-    const auto lengthOf = [&](size_t part) {
-        const D3DXVECTOR2 way = points_[part + 1] - points_[part];
-        return std::hypot(way.x, way.y);
-    };
 
     // Leads from a joint to the corner where the borders of both parts meet; the flat end of `part` where a corner
     // would stick out too far or lie beyond the other end of a short part.

@@ -14,14 +14,13 @@ public:
     VertexInputs();
     ~VertexInputs();
 
-    // Connects what the program reads with the streams. With vertices of the caller's, stream 0 need not have a buffer.
+    // Vertices that come with the draw take the place of stream 0.
+    void setCallersVertices(const void* vertices, size_t size, UINT stride);
+    // Connects what the program reads with the streams, or with the caller's vertices.
     void apply(const State& state, const Stage& vertexStage, bool callersVertices);
     void setIndices(const Buffer* buffer);
-    // In place of stream 0, until the next `apply`.
-    void setCallersVertices(const void* vertices, size_t size, UINT stride);
-    // Reads the streams in use so that each vertex is the `step`-th, from `first` on. Used for single draws, and put
-    // back with 1 and 0.
-    void setStep(const State& state, UINT step, UINT first);
+    // Only every `step`-th vertex counts, from `first` on. 1 and 0 are as usual.
+    void setStep(UINT step, UINT first);
 
 private:
     struct Attribute {
@@ -31,19 +30,20 @@ private:
         bool operator==(const Attribute&) const = default;
     };
     struct Binding {
-        Serial buffer = 0;
+        Serial serial = 0;
+        GLuint buffer = 0;
         UINT offset = 0;
         UINT stride = 0;
         bool operator==(const Binding&) const = default;
     };
 
     void setAttribute(GLuint location, const Attribute& attribute);
-    void bind(GLuint stream, GLuint name, const Binding& binding);
 
     GLuint name_ = 0;
-    GLuint callersVertices_ = 0;
+    Binding callersVertices_{.serial = nextSerial()};
     std::array<Attribute, 16> attributes_;
-    std::array<Binding, streamCount> bindings_;
+    std::array<Binding, streamCount> streams_;   // as the draw reads them
+    std::array<Binding, streamCount> bindings_;  // as OpenGL knows them
     uint16_t usedStreams_ = 0;
     Serial indices_ = 0;
 };

@@ -69,7 +69,7 @@ void Settings::apply(const State& state, uint32_t changes) {
         {Change::stencilTest, &Settings::applyStencilTest},
         {Change::rasterizing, &Settings::applyRasterizing},
         {Change::scissoring, &Settings::applyScissoring},
-        {Change::viewport | Change::vertexLayout, &Settings::applyViewport},
+        {Change::viewport | Change::declaration, &Settings::applyViewport},
     };
     for (const auto& step : steps) {
         if (changes & step.changes) (this->*step.apply)(state);
@@ -108,6 +108,10 @@ void Settings::applyBlending(const State& state) {
 void Settings::setColorMask(DWORD channels) {
     if (!colorMask_.differs(channels & 15)) return;
     gl::ColorMask(channels & 1, channels >> 1 & 1, channels >> 2 & 1, channels >> 3 & 1);
+}
+
+void Settings::setPointSize(float size) {
+    if (pointSize_.differs(size)) gl::PointSize(size > 0 ? size : 1);
 }
 
 void Settings::applyColorMask(const State& state) {
@@ -160,8 +164,7 @@ void Settings::applyRasterizing(const State& state) {
     if (polygonMode_.differs(mode)) gl::PolygonMode(GL_FRONT_AND_BACK, mode);
     enable(multiSampling_, GL_MULTISAMPLE, render[D3DRS_MULTISAMPLEANTIALIAS]);
     enable(depthClamp_, GL_DEPTH_CLAMP, !render[D3DRS_CLIPPING]);
-    const float size = asFloat(render[D3DRS_POINTSIZE]);
-    if (pointSize_.differs(size)) gl::PointSize(size > 0 ? size : 1);
+    setPointSize(asFloat(render[D3DRS_POINTSIZE]));
 
     const bool coarse = state.depthStencil && state.depthStencil->format().format == D3DFMT_D16;
     const Range bias{asFloat(render[D3DRS_SLOPESCALEDEPTHBIAS]),

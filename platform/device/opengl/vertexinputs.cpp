@@ -31,20 +31,16 @@ constexpr AttributeType attributeTypes[D3DDECLTYPE_UNUSED] = {
     {4, GL_HALF_FLOAT, GL_FALSE},
 };
 
-const Buffer& bufferOf(const device::Buffer& buffer) {
-    return static_cast<const Buffer&>(buffer.storage());
-}
-
 }  // namespace
 
 VertexInputs::VertexInputs() {
     gl::CreateVertexArrays(1, &name_);
     gl::BindVertexArray(name_);
-    gl::CreateBuffers(1, &callersVertices_);
+    gl::CreateBuffers(1, &callersVertices_.buffer);
 }
 
 VertexInputs::~VertexInputs() {
-    gl::DeleteBuffers(1, &callersVertices_);
+    gl::DeleteBuffers(1, &callersVertices_.buffer);
     gl::DeleteVertexArrays(1, &name_);
 }
 
@@ -62,10 +58,9 @@ void VertexInputs::setAttribute(GLuint location, const Attribute& wanted) {
     told = wanted;
 }
 
-void VertexInputs::bind(GLuint stream, GLuint name, const Binding& wanted) {
-    if (bindings_[stream] == wanted) return;
-    gl::BindVertexBuffer(stream, name, wanted.offset, static_cast<GLsizei>(wanted.stride));
-    bindings_[stream] = wanted;
+void VertexInputs::setCallersVertices(const void* vertices, size_t size, UINT stride) {
+    gl::NamedBufferData(callersVertices_.buffer, static_cast<GLsizeiptr>(size), vertices, GL_STREAM_DRAW);
+    callersVertices_.stride = stride;
 }
 
 void VertexInputs::apply(const State& state, const Stage& vertexStage, bool callersVertices) {
@@ -74,21 +69,31 @@ void VertexInputs::apply(const State& state, const Stage& vertexStage, bool call
     for (const shader::VertexInput& input : vertexStage.interface.inputs) {
         const D3DVERTEXELEMENT9* element = state.declaration->find(input.usage, input.usageIndex);
         if (!element) continue;
-        const bool callers = callersVertices && element->Stream == 0;
-        if (!callers && !state.streams[element->Stream].buffer) continue;
+        const Stream& stream = state.streams[element->Stream];
+        if (callersVertices && element->Stream == 0) {
+            streams_[0] = callersVertices_;
+        } else if (stream.buffer) {
+            const auto& buffer = static_cast<const Buffer&>(stream.buffer->storage());
+            streams_[element->Stream] = {buffer.serial(), buffer.name(), stream.offset, stream.stride};
+        } else {
+            continue;
+        }
         wanted[input.location] = {element->Type, static_cast<BYTE>(element->Stream), element->Offset};
-        if (!callers) usedStreams_ |= 1 << element->Stream;
+        usedStreams_ |= 1 << element->Stream;
     }
     for (GLuint location = 0; location < wanted.size(); ++location) setAttribute(location, wanted[location]);
-    setStep(state, 1, 0);
+    setStep(1, 0);
 }
 
-void VertexInputs::setStep(const State& state, UINT step, UINT first) {
+void VertexInputs::setStep(UINT step, UINT first) {
     for (GLuint i = 0; i < streamCount; ++i) {
         if (!(usedStreams_ >> i & 1)) continue;
-        const Stream& stream = state.streams[i];
-        const Buffer& buffer = bufferOf(*stream.buffer);
-        bind(i, buffer.name(), {buffer.serial(), stream.offset + first * stream.stride, stream.stride * step});
+        Binding wanted = streams_[i];
+        wanted.offset += first * wanted.stride;
+        wanted.stride *= step;
+        if (bindings_[i] == wanted) continue;
+        gl::BindVertexBuffer(i, wanted.buffer, wanted.offset, static_cast<GLsizei>(wanted.stride));
+        bindings_[i] = wanted;
     }
 }
 
@@ -97,11 +102,6 @@ void VertexInputs::setIndices(const Buffer* buffer) {
     if (indices_ == wanted) return;
     gl::VertexArrayElementBuffer(name_, buffer ? buffer->name() : 0);
     indices_ = wanted;
-}
-
-void VertexInputs::setCallersVertices(const void* vertices, size_t size, UINT stride) {
-    gl::NamedBufferData(callersVertices_, static_cast<GLsizeiptr>(size), vertices, GL_STREAM_DRAW);
-    bind(0, callersVertices_, {~Serial{0}, 0, stride});
 }
 
 }  // namespace device::opengl

@@ -1,5 +1,7 @@
 #include "platform/device/drawing.h"
 
+#include <bit>
+
 namespace {
 
 constexpr std::string_view textured = "ps_2_0\ndcl t0.xy\ndcl_2d s0\ntexld r0, t0, s0\nmov oC0, r0\n";
@@ -29,15 +31,28 @@ TEST_F(DeviceDrawing, CopiesPixelsExactly) {
     const Picture expected = computePicture(edge, edge, noise);
     EXPECT_TRUE(matches(targetPicture(), expected));
 
-    // Part of a larger target, once by its coordinates and once by the viewport.
+    // A part of a larger target, by coordinates in pixels and by the viewport of a vertex shader.
     const auto atlas = makeTarget(100, 80);
-    drawInto(atlas);
-    device->Clear(0, nullptr, D3DCLEAR_TARGET, 0x11223344, 1, 0);
-    drawRectangle(13, 21, 13 + edge, 21 + edge);
     const Picture placed = computePicture(100, 80, [&](int x, int y) {
         const bool inside = x >= 13 && x < 13 + int{edge} && y >= 21 && y < 21 + int{edge};
         return inside ? noise(x - 13, y - 21) : 0x11223344;
     });
+    drawInto(atlas);
+    device->Clear(0, nullptr, D3DCLEAR_TARGET, 0x11223344, 1, 0);
+    drawRectangle(13, 21, 13 + edge, 21 + edge);
+    EXPECT_TRUE(matches(targetPicture(), placed));
+
+    device->Clear(0, nullptr, D3DCLEAR_TARGET, 0x11223344, 1, 0);
+    const D3DVIEWPORT9 part{13, 21, edge, edge, 0, 1};
+    device->SetViewport(&part);
+    device->SetVertexShader(
+        vertexShader("vs_1_1\ndcl_position v0\ndcl_texcoord v1\nmov oPos, v0\nmov oT0, v1\n").get());
+    device->SetFVF(D3DFVF_XYZ | D3DFVF_TEX1);
+    constexpr float half = 1.0f / edge;  // of a pixel
+    constexpr float left = -1 - half, right = 1 - half, top = 1 + half, bottom = -1 + half;
+    constexpr float corners[][5] = {
+        {left, top, 0, 0, 0}, {right, top, 0, 1, 0}, {left, bottom, 0, 0, 1}, {right, bottom, 0, 1, 1}};
+    device->DrawPrimitiveUP(D3DPT_TRIANGLESTRIP, 2, corners, sizeof corners[0]);
     EXPECT_TRUE(matches(targetPicture(), placed));
 }
 
@@ -252,6 +267,7 @@ TEST_F(DeviceDrawing, DifferentShadersAgreeAboutDepth) {
     pass(first, constantColor, red);
     const Picture before = targetPicture();
     device->SetRenderState(D3DRS_ZFUNC, D3DCMP_EQUAL);
+    device->SetRenderState(D3DRS_DEPTHBIAS, std::bit_cast<DWORD>(0.003f / 16776960));  // as good as none
     pass(second, vertexColor, red);
     // Whatever the first pass drew is covered again, without a speckle.
     int drawn = 0;
