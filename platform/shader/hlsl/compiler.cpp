@@ -132,6 +132,7 @@ Result compile(const Request& request) {
         }
         const std::vector<Token> tokens = preprocessor.run(request.text, request.file);
         const Syntax syntax = Parser(tokens, arena, names, messages).parse();
+        if (request.stages) *request.stages = print(syntax, names);
         Function* const entry = syntax.find(names.intern(request.entry));
         if (!entry) messages.error({1, 1, 0}, "there is no function '" + std::string(request.entry) + "'");
 
@@ -143,6 +144,7 @@ Result compile(const Request& request) {
             Lowering lowering(code, arena, names, messages, keepLoops);
             lowering.run(syntax, *entry);
             hasLoops = code.hasLoops;
+            if (request.stages) *request.stages += '\n' + code.graph.print();
             Generation generation(code, messages, validate, thrifty);
             Program program = generation.run();
             if (validate) checkLimits(program, code, generation.temporaries(), *profile, messages);
