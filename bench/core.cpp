@@ -3,11 +3,7 @@
 #include "core/renderer.h"
 #include "core/screenquads.h"
 #include "foundation/text.h"
-#include "foundation/xmlparser.h"
-#include "host/layeredfilesystem.h"
-#include "host/logger.h"
-#include "host/reports.h"
-#include "host/services.h"
+#include "host/host.h"
 #include "module/factory.h"
 
 #include "figure.h"
@@ -18,31 +14,23 @@ using namespace renderer;
 
 namespace {
 
-// A renderer on OpenGL, with caches in a folder that stays from one run to the next.
-class BenchHost {
-public:
-    BenchHost() : files_(SAMPLE_DATA, cacheFolder()), services_(&logger_), configuration_("<renderer/>") {}
+// The host's caches stay from one run to the next.
+std::filesystem::path cacheFolder() {
+    const std::filesystem::path folder = std::filesystem::temp_directory_path() / "norvane_bench";
+    std::filesystem::create_directories(folder);
+    return folder;
+}
 
-    std::unique_ptr<IRenderer, ReleaseGeneric> open() {
-        constexpr DisplaySettings display{.width = 64, .height = 64};
-        std::unique_ptr<IRenderer, ReleaseGeneric> renderer(factory().createRenderer(
-            &services_, &logger_, &files_, nullptr, 0, true, display, configuration_.getRoot(), &sink_));
-        if (!renderer) throw std::runtime_error(wideToUtf8(sink_.texts.back()));
+// A renderer on OpenGL.
+class BenchHost : public host::Host {
+public:
+    BenchHost() : Host(SAMPLE_DATA, cacheFolder()) {}
+
+    host::Owned<IRenderer> open() {
+        host::Owned<IRenderer> renderer = createRenderer(factory(), {.width = 64, .height = 64});
+        if (!renderer) throw std::runtime_error(wideToUtf8(sink.texts.back()));
         return renderer;
     }
-
-private:
-    static std::filesystem::path cacheFolder() {
-        const std::filesystem::path folder = std::filesystem::temp_directory_path() / "norvane_bench";
-        std::filesystem::create_directories(folder);
-        return folder;
-    }
-
-    host::Logger logger_;
-    host::ErrorSink sink_;
-    host::LayeredFileSystem files_;
-    host::HostServices services_;
-    CXmlParser configuration_;
 };
 
 // Waits until everything is drawn.
