@@ -22,7 +22,6 @@ public:
     // Opens cache/<name>.hdr and .dat, or creates both when one is missing or `anew` is set.
     CacheFiles(IVfs& vfs, std::string name, bool anew);
 
-    const std::string& name() const { return name_; }
     bool created() const { return created_; }
 
     // Calls `readRecord` for each record of the header that was not read or added yet: at the start, and before each

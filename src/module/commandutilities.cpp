@@ -53,10 +53,6 @@ void writeFile(const char* name, std::string_view bytes) {
     stream.finish();
 }
 
-std::span<const DWORD> tokensOf(ID3DXBuffer& code) {
-    return {static_cast<const DWORD*>(code.GetBufferPointer()), code.GetBufferSize() / sizeof(DWORD)};
-}
-
 std::string arrayText(std::span<const DWORD> tokens) {
     std::string text = "const DWORD ShaderCode[] = {";
     for (size_t i = 0; i < tokens.size(); ++i) {
