@@ -35,6 +35,7 @@ Generation::Operand Generation::operandOf(Ref ref) {
     const bool negate = isNegated(ref) != selection_.isFlipped(number);
     Operand result;
     result.negate = negate;
+    result.number = number;
     switch (node.op) {
         case Op::Undefined: return operandOf(Graph::zero);
         case Op::Literal:
@@ -369,8 +370,10 @@ void Generation::moveAside(Lanes& lanes, int operand) {
     for (int i = 0; i < lanes.count; ++i) {
         Operand& from = lanes.items[i].operands[operand];
         const Home home{spot.index, spot.components[i]};
-        temporaries_.hold(home.index, home.component, position_);
-        if (from.isConstant()) asides_.push_back({from, home, temporaries_.version(home.index, home.component)});
+        // Others will want it too: it stays as long as there is room for everything.
+        const bool stays = !thrifty_ && !from.literal && selection_.uses(from.number) > 2;
+        temporaries_.hold(home.index, home.component, stays ? std::max(position_, until_[from.number]) : position_);
+        if (!from.isTemporary()) asides_.push_back({from, home, temporaries_.version(home.index, home.component)});
         moved.add({home.component, {from}});
         from = {.reg = {RegisterKind::temp, home.index}, .component = home.component};
     }
@@ -417,6 +420,7 @@ Source Generation::single(Ref ref) {
 // Vectors that must stand in one register
 
 Source Generation::vectorOf(Ref vector, Need need) {
+    vector &= ~1u;  // a sign is the reader's business
     const auto known = std::ranges::find(assembled_, vector, &Assembled::vector);
     if (known != assembled_.end()) return known->source;
     const Node& node = graph_[vector];

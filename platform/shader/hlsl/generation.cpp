@@ -7,6 +7,19 @@
 
 namespace shader::hlsl {
 
+namespace {
+
+Modifier opposite(Modifier modifier) {
+    switch (modifier) {
+        case Modifier::none: return Modifier::negate;
+        case Modifier::negate: return Modifier::none;
+        case Modifier::absolute: return Modifier::absoluteNegate;
+        default: return Modifier::absolute;
+    }
+}
+
+}  // namespace
+
 Generation::Generation(Code& code, Messages& messages, bool validate, bool thrifty)
     : code_(code),
       graph_(code.graph),
@@ -184,8 +197,6 @@ void Generation::declareOutputs() {
         Port& port = code_.outputs[i];
         uint8_t mask = 0;
         for (uint32_t k = 0; k < port.size; ++k) {
-            // A position must be whole.
-            if (port.parts[k] < 2 && port.usage == D3DDECLUSAGE_POSITION) port.parts[k] = Graph::zero;
             if (port.parts[k] >= 2) mask |= static_cast<uint8_t>(1 << k);
         }
         std::optional<Register> reg;
@@ -544,12 +555,13 @@ void Generation::computeFunction(uint32_t number) {
 void Generation::computeDot(uint32_t number) {
     const Node& node = graph_.nodes()[number];
     Source left = vectorOf(node.a, Need::Any);
-    Source right = vectorOf(node.b, Need::Any);
-    const auto clashes = [&](RegisterKind kind, int ports) {
-        return left.reg.kind == kind && right.reg.kind == kind && ports == 1 && left.reg != right.reg;
-    };
-    if (clashes(RegisterKind::constant, profile_.constantPorts) || clashes(RegisterKind::input, 1) ||
-        clashes(RegisterKind::texture, 1)) {
+    // Two constants, or two inputs, are more than an instruction can read. The first one goes aside before the second
+    // is looked up: that may load another address.
+    const Operand other = operandOf(graph_[node.b].a);
+    const RegisterKind kind = other.literal ? RegisterKind::constant : other.reg.kind;
+    const int ports = kind == RegisterKind::constant ? profile_.constantPorts : 1;
+    const bool limited = kind == RegisterKind::constant || kind == RegisterKind::input || kind == RegisterKind::texture;
+    if (node.a != node.b && limited && left.reg.kind == kind && ports == 1) {
         const uint8_t wanted[] = {0, 1, 2, 3};
         const int size = node.op == Op::Dot3 ? 3 : 4;
         const TemporaryFile::Spot spot = temporaries_.find(wanted, size, position_, false, false);
@@ -559,6 +571,8 @@ void Generation::computeDot(uint32_t number) {
         emit(Opcode::mov, {.reg = aside, .mask = mask}).sources[0] = left;
         left = {aside};
     }
+    const Source right = node.a == node.b ? left : vectorOf(node.b, Need::Any);
+    if (isNegated(node.a)) left.modifier = opposite(left.modifier);
     Target target = findTarget(&number, 1, true);
     target.to.saturate = node.saturated;
     settle(&number, 1, target);
@@ -769,6 +783,7 @@ void Generation::moveAll(std::vector<std::pair<Home, Operand>> moves) {
 }
 
 void Generation::writeOutputs() {
+    if (!code_.kills.empty() && profile_.stage != Stage::pixel) messages_.limit("only a pixel shader can discard");
     for (const Ref kill : code_.kills) {
         emit(Opcode::texkill, {.reg = vectorOf(kill, Need::Whole).reg});
     }

@@ -40,7 +40,8 @@ private:
     // Where a number can be read.
     struct Operand {
         Register reg{};
-        Ref address = 0;  // what moves a constant's register
+        Ref address = 0;      // what moves a constant's register
+        uint32_t number = 0;  // which it is
         uint8_t component = 0;
         bool negate = false;
         bool absolute = false;

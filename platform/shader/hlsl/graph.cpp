@@ -75,6 +75,16 @@ Ref Graph::make(Op op, Ref a, Ref b, Ref c, Ref d, uint32_t data, uint8_t facts)
     return static_cast<Ref>(nodes_.size() - 1) * 2;
 }
 
+// What `make` would give without making it; 0 when there is no such number.
+Ref Graph::find(Op op, Ref a, Ref b) const {
+    const Node node{op, 0, 0, false, 0, a, b, 0, 0, 0, 0};
+    const uint32_t mask = static_cast<uint32_t>(table_.size()) - 1;
+    for (uint32_t at = hashOf(node) & mask; table_[at]; at = (at + 1) & mask) {
+        if (sameContent(nodes_[table_[at] - 1], node)) return (table_[at] - 1) * 2;
+    }
+    return 0;
+}
+
 void Graph::growTable() {
     table_.assign(table_.size() * 4, 0);
     const uint32_t mask = static_cast<uint32_t>(table_.size()) - 1;
@@ -160,7 +170,11 @@ Ref Graph::multiply(Ref a, Ref b) {
     uint8_t known = both & (NotNegative | Unit | Whole | Bit);
     if (a == b) known |= NotNegative;
     known |= (facts(a) | facts(b)) & Wild;
-    return make(Op::Multiply, a, b, 0, 0, 0, known) | minus;
+    if (!isLiteral(b)) return make(Op::Multiply, a, b, 0, 0, 0, known) | minus;
+    // A literal takes the sign: the lanes of a vector then differ in nothing but their literals.
+    const Ref factor = b | minus;
+    if (const Ref opposite = find(Op::Multiply, a, negated(factor))) return negated(opposite);
+    return make(Op::Multiply, a, factor, 0, 0, 0, minus ? known & (Whole | Wild) : known);
 }
 
 Ref Graph::minimum(Ref a, Ref b) {
