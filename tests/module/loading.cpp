@@ -1,5 +1,7 @@
 #include "host/host.h"
 #include "host/module.h"
+#include "norvane/drawing2d.h"
+#include "picture.h"
 #include "scratch.h"
 
 #include <gtest/gtest.h>
@@ -17,10 +19,13 @@ TEST(Module, GivesAHostItsRenderer) {
     std::vector<uint32_t> pixels(64 * 48);
     EXPECT_TRUE(renderer->beginScene());
     screen->clear({1, 0.4f, 0.2f, 1});
+    renderer->getDrawing2D()->fillRect({10, 20, 40, 30}, {0, 0, 1});
     EXPECT_TRUE(screen->readPixels(pixels.data()));
     EXPECT_TRUE(renderer->endScene());
     EXPECT_TRUE(screen->present(nullptr, 0));
-    EXPECT_EQ(pixels, std::vector<uint32_t>(64 * 48, 0xFFFF6633));
+    const Picture expected = computePicture(
+        64, 48, [](int x, int y) { return x >= 10 && x < 40 && y >= 20 && y < 30 ? 0xFF0000FF : 0xFFFF6633; });
+    EXPECT_TRUE(matches(computePicture(64, 48, [&](int x, int y) { return pixels[y * 64 + x]; }), expected));
 }
 
 TEST(Module, IsNotAnyLibrary) {
