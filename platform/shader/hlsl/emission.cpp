@@ -152,6 +152,7 @@ void Generation::settle(const uint32_t* numbers, int count, const Target& target
     for (int i = 0; i < count; ++i) {
         const uint32_t number = numbers[i];
         homes_[number] = {target.to.reg.index, target.components[i]};
+        spread_[number] &= count == 1 ? target.to.mask : 0;
         for (uint8_t component = 0; component < 4; ++component) {
             if (component != target.components[i] && !(spread_[number] & target.to.mask & 1 << component)) continue;
             temporaries_.hold(target.to.reg.index, component, std::max(position_, until_[number]));

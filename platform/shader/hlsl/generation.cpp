@@ -669,6 +669,7 @@ void Generation::computeSine(uint32_t number) {
         if (both[i] == none) continue;
         mask |= static_cast<uint8_t>(1 << i);
         homes_[both[i]] = {spot.index, i};
+        spread_[both[i]] = 0;
         temporaries_.hold(spot.index, i, until_[both[i]]);
     }
     Instruction& instruction = emit(Opcode::sincos, {.reg = {RegisterKind::temp, spot.index}, .mask = mask});
