@@ -123,7 +123,9 @@ Generation::Target Generation::findTarget(const uint32_t* numbers, int count, bo
     unsigned taken = 0;
     for (int i = 0; i < count; ++i) {
         const Wish& wish = wishes_[numbers[i]];
-        wanted[i] = group != none && wish.group == group ? wish.component : packing_.componentOf(numbers[i]);
+        // With few swizzles, those who share an instruction must stay where it can read for them.
+        const bool free = group != none && wish.group == group && (count == 1 || profile_.anySwizzle);
+        wanted[i] = free ? wish.component : packing_.componentOf(numbers[i]);
         if (taken & 1u << wanted[i]) wanted[i] = static_cast<uint8_t>(std::countr_one(taken));
         taken |= 1u << wanted[i];
     }
