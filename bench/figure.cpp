@@ -1,5 +1,7 @@
 #include "figure.h"
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -60,6 +62,9 @@ void remark(const std::string& text) {
 
 // norvane_bench [name]: all figures, or those whose name begins so. Ends with 1 when one is over its limit or fails.
 int main(int argc, char** argv) {
+    // As host programs do: the software renderer takes and gives back large blocks all the time.
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);
+    mallopt(M_TRIM_THRESHOLD, 512 << 20);
     const std::string_view wanted = argc > 1 ? argv[1] : "";
     bool good = true;
     bool any = false;

@@ -125,6 +125,23 @@ struct CObb3D {
     bool operator==(const CObb3D&) const = default;
 };
 
+// The half-line origin + t * direction with t >= 0.
+struct CRay3D {
+    CVector3 origin, direction;
+    bool operator==(const CRay3D&) const = default;
+};
+
+// What a camera sees, in the numbers that drawing needs.
+struct CViewFrustum {
+    CVector3 eye;
+    CVector3 right, up, forward;             // `right` may be the opposite, so that the three turn the same way always
+    float near = 0, far = 0;                 // distances
+    float halfWidth = 0, halfHeight = 0;     // of the view, at the near distance
+    float invFar = 0;                        // 1 / far
+    float farOverNear = 0;                   // far / near
+    float depthScaleX = 0, depthScaleY = 0;  // -2 * far * halfWidth and halfHeight
+};
+
 // Colours run from 0 to 1; brighter ones are legal.
 struct ColorRGB {
     float r = 0, g = 0, b = 0;

@@ -50,7 +50,7 @@ const DisplayModes& Adapter::modes() {
 
 HRESULT Adapter::GetAdapterIdentifier(UINT adapter, DWORD /*flags*/, D3DADAPTER_IDENTIFIER9* identifier) {
     if (adapter != D3DADAPTER_DEFAULT || !identifier) return D3DERR_INVALIDCALL;
-    const opengl::Capabilities& opengl = opengl::capabilities();
+    const opengl::Identity& opengl = opengl::identity();
     *identifier = {};
     std::snprintf(identifier->Driver, sizeof(identifier->Driver), "%s", opengl.version.c_str());
     std::snprintf(identifier->Description, sizeof(identifier->Description), "%s", opengl.renderer.c_str());

@@ -39,7 +39,11 @@ VertexDeclaration::VertexDeclaration(Device& device, std::vector<D3DVERTEXELEMEN
       elements_(std::move(elements)),
       fvf_(fvf),
       transformed_(std::ranges::any_of(
-          elements_, [](const D3DVERTEXELEMENT9& element) { return element.Usage == D3DDECLUSAGE_POSITIONT; })) {}
+          elements_, [](const D3DVERTEXELEMENT9& element) { return element.Usage == D3DDECLUSAGE_POSITIONT; })) {
+    for (size_t i = 0; i < elements_.size(); ++i) {
+        places_[elements_[i].Usage][elements_[i].UsageIndex] = static_cast<uint8_t>(i + 1);
+    }
+}
 
 HRESULT VertexDeclaration::GetDeclaration(D3DVERTEXELEMENT9* elements, UINT* count) {
     if (!count) return D3DERR_INVALIDCALL;

@@ -2,6 +2,7 @@
 
 #include "device/lifetime.h"
 
+#include <array>
 #include <optional>
 #include <vector>
 
@@ -16,12 +17,18 @@ public:
     HRESULT GetDeclaration(D3DVERTEXELEMENT9* elements, UINT* count) override;
 
     const std::vector<D3DVERTEXELEMENT9>& elements() const { return elements_; }
+    // The element with that meaning, or null.
+    const D3DVERTEXELEMENT9* find(BYTE usage, BYTE usageIndex) const {
+        const uint8_t place = places_[usage][usageIndex];
+        return place ? &elements_[place - 1] : nullptr;
+    }
     DWORD fvf() const { return fvf_; }
     // Positions are pixels already, and no vertex shader runs.
     bool isTransformed() const { return transformed_; }
 
 private:
     std::vector<D3DVERTEXELEMENT9> elements_;
+    std::array<std::array<uint8_t, 16>, D3DDECLUSAGE_SAMPLE + 1> places_{};  // counted from 1, by usage and index
     DWORD fvf_;
     bool transformed_;
 };

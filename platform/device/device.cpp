@@ -77,6 +77,10 @@ HRESULT Device::open(D3DPRESENT_PARAMETERS& parameters) {
         return D3DERR_OUTOFVIDEOMEMORY;
     }
     parameters_ = parameters;
+    if (fullScreen_ == (parameters.Windowed != FALSE)) {
+        fullScreen_ = !fullScreen_;
+        driver_->setFullScreen(window(), fullScreen_);
+    }
     state_.render[D3DRS_ZENABLE] = parameters.EnableAutoDepthStencil ? TRUE : FALSE;
     state_.depthStencil = depthBuffer_;
     setTarget(backBuffer_.get());
@@ -119,7 +123,7 @@ HRESULT Device::Reset(D3DPRESENT_PARAMETERS* parameters) {
     return result;
 }
 
-HRESULT Device::Present(const RECT* source, const RECT* destination, HWND window, const void* /*dirtyRegion*/) {
+HRESULT Device::Present(const RECT* source, const RECT* destination, HWND other, const void* /*dirtyRegion*/) {
     if (loss_ != Loss::none) return D3DERR_DEVICELOST;
     const bool partial = source || destination;
     if (partial && parameters_.SwapEffect != D3DSWAPEFFECT_COPY) return D3DERR_INVALIDCALL;
@@ -127,14 +131,13 @@ HRESULT Device::Present(const RECT* source, const RECT* destination, HWND window
     if (source && !isPart(*source, *backBuffer_)) return D3DERR_INVALIDCALL;
     if (frontBuffer_) driver_->copy(*backBuffer_, area, *frontBuffer_, area, false);
 
-    if (!window) window = parameters_.hDeviceWindow ? parameters_.hDeviceWindow : focusWindow_;
     D3DDISPLAYMODE mode{};
     GetDisplayMode(0, &mode);
     const bool atOnce = parameters_.PresentationInterval == D3DPRESENT_INTERVAL_IMMEDIATE;
     driver_->present({.picture = frontBuffer_ ? *frontBuffer_ : *backBuffer_,
                       .source = source ? *source : area,
                       .destination = destination,
-                      .window = window,
+                      .window = other ? other : window(),
                       .gamma = frontBuffer_ && !gammaIsLinear_ ? &gamma_ : nullptr,
                       .refreshRate = atOnce ? 0 : mode.RefreshRate});
     return D3D_OK;
@@ -147,7 +150,7 @@ HRESULT Device::GetDeviceCaps(D3DCAPS9* caps) {
 HRESULT Device::GetDisplayMode(UINT swapChain, D3DDISPLAYMODE* mode) {
     if (swapChain != 0 || !mode) return D3DERR_INVALIDCALL;
     const HRESULT result = direct3D_->GetAdapterDisplayMode(D3DADAPTER_DEFAULT, mode);
-    if (FAILED(result) || parameters_.Windowed) return result;
+    if (FAILED(result) || !fullScreen_) return result;
     mode->Width = parameters_.BackBufferWidth;
     mode->Height = parameters_.BackBufferHeight;
     if (parameters_.FullScreen_RefreshRateInHz) mode->RefreshRate = parameters_.FullScreen_RefreshRateInHz;

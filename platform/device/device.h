@@ -160,6 +160,7 @@ private:
                          IDirect3DSurface9** surface);
     // The default pool is gone with the device.
     bool isLostFor(D3DPOOL pool) const { return loss_ != Loss::none && pool == D3DPOOL_DEFAULT; }
+    HWND window() const { return parameters_.hDeviceWindow ? parameters_.hDeviceWindow : focusWindow_; }
     void setTarget(Surface* target);
     void draw(const DrawCall& call);
 
@@ -168,6 +169,7 @@ private:
     HWND focusWindow_;
     std::unique_ptr<Driver> driver_;  // outlives the objects that the members below hold
     D3DPRESENT_PARAMETERS parameters_{};
+    bool fullScreen_ = false;
     Held<Surface> backBuffer_;
     Held<Surface> frontBuffer_;  // what was presented last; only in full screen, where it can be asked for
     Held<Surface> depthBuffer_;

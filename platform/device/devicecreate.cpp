@@ -155,8 +155,9 @@ template <typename Shader, typename Interface>
 HRESULT Device::createShader(const DWORD* tokens, DWORD kind, Interface** out) {
     if (!tokens || tokens[0] >> 16 != kind) return D3DERR_INVALIDCALL;
     const std::span stream(tokens, shader::measure(tokens));
-    if (stream.empty() || !shader::decode(stream)) return D3DERR_INVALIDCALL;
-    std::unique_ptr<DriverShader> program = driver_->createShader(stream);
+    const auto decoded = shader::decode(stream);
+    if (!decoded) return D3DERR_INVALIDCALL;
+    std::unique_ptr<DriverShader> program = driver_->createShader(*decoded);
     if (!program) return D3DERR_INVALIDCALL;
     return create(devicehooks::Kind::shader, out,
                   [&] { return std::make_unique<Shader>(*this, stream, std::move(program)); });

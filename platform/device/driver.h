@@ -3,12 +3,15 @@
 #include <d3d9.h>
 
 #include <memory>
-#include <span>
 
 namespace image {
 struct PixelFormat;
 struct Texels;
 }  // namespace image
+
+namespace shader {
+struct Program;
+}
 
 namespace device {
 
@@ -93,8 +96,8 @@ public:
 
     virtual std::unique_ptr<DriverImage> createImage(const ImageShape& shape) = 0;
     virtual std::unique_ptr<DriverBuffer> createBuffer(UINT size, DWORD usage) = 0;
-    // Null for tokens that are no shader of that kind.
-    virtual std::unique_ptr<DriverShader> createShader(std::span<const DWORD> tokens) = 0;
+    // Null for a program that cannot run here.
+    virtual std::unique_ptr<DriverShader> createShader(const shader::Program& program) = 0;
     virtual std::unique_ptr<DriverQuery> createQuery(D3DQUERYTYPE type) = 0;
 
     virtual void write(Surface& surface, const RECT& rect, const void* texels, size_t pitch) = 0;
@@ -106,6 +109,8 @@ public:
     virtual void clear(State& state, const RECT& rect, DWORD flags, D3DCOLOR color, float z, DWORD stencil) = 0;
     virtual void draw(State& state, const DrawCall& call) = 0;
     virtual void present(const Presentation& presentation) = 0;
+    // Whether the window covers the screen.
+    virtual void setFullScreen(HWND window, bool on) = 0;
 
     // How often the driver asked OpenGL for something since the last call.
     virtual unsigned takeCalls() { return 0; }

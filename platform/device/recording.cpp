@@ -6,6 +6,7 @@
 
 #include <charconv>
 #include <cstring>
+#include <type_traits>
 
 namespace device {
 
@@ -38,7 +39,7 @@ public:
     std::unique_ptr<DriverBuffer> createBuffer(UINT size, DWORD /*usage*/) override {
         return std::make_unique<MemoryBuffer>(size);
     }
-    std::unique_ptr<DriverShader> createShader(std::span<const DWORD> /*tokens*/) override {
+    std::unique_ptr<DriverShader> createShader(const shader::Program& /*program*/) override {
         return std::make_unique<DriverShader>();
     }
     std::unique_ptr<DriverQuery> createQuery(D3DQUERYTYPE /*type*/) override {
@@ -55,6 +56,7 @@ public:
                DWORD /*stencil*/) override {}
     void draw(State& /*state*/, const DrawCall& /*call*/) override {}
     void present(const Presentation& /*presentation*/) override {}
+    void setFullScreen(HWND /*window*/, bool /*on*/) override {}
 };
 
 // A tool may run for hours on this device, and nobody reads its record.
@@ -62,25 +64,21 @@ constexpr size_t longestRecord = 100'000;
 
 // How arguments are written
 
-void add(std::string& line, uint32_t value) {
-    line += " " + std::to_string(value);
-}
-
-void add(std::string& line, int32_t value) {
-    line += " " + std::to_string(value);
-}
-
-void add(std::string& line, float value) {
-    char text[32];
-    line += " " + std::string(text, std::to_chars(text, std::end(text), value).ptr);
-}
-
 void add(std::string& line, std::string_view text) {
-    line += " " + std::string(text);
+    line.append(1, ' ').append(text);
+}
+
+template <typename Number>
+requires std::is_arithmetic_v<Number>
+void add(std::string& line, Number value) {
+    char text[32];
+    add(line, std::string_view(text, std::to_chars(text, std::end(text), value).ptr));
 }
 
 void add(std::string& line, const Lifetime* object) {
-    line += object ? " #" + std::to_string(object->number()) : " null";
+    if (!object) return add(line, "null");
+    add(line, "#");
+    line.append(std::to_string(object->number()));
 }
 
 void add(std::string& line, const RECT* rect) {

@@ -33,10 +33,11 @@ enum Change : uint32_t {
     targets = 1 << 8,
     shaders = 1 << 9,
     vertexLayout = 1 << 10,  // declaration or streams
-    indices = 1 << 11,
-    textures = 1 << 12,
-    samplers = 1 << 13,
-    everything = (1 << 14) - 1,
+    declaration = 1 << 11,
+    indices = 1 << 12,
+    textures = 1 << 13,
+    samplers = 1 << 14,
+    everything = (1 << 15) - 1,
 };
 
 struct RenderStateInfo {
@@ -80,10 +81,12 @@ struct Constants {
         othersChanged = true;
         return true;
     }
-    void markSent() {
+    // All before `end`.
+    void markSent(UINT end) {
+        firstChanged = end;
+        if (end < endChanged) return;
         firstChanged = floatCount;
         endChanged = 0;
-        othersChanged = false;
     }
 };
 
@@ -131,7 +134,7 @@ struct State {
     void setDeclaration(VertexDeclaration* value) {
         if (declaration.get() == value) return;
         declaration = Held(value);
-        changes |= vertexLayout | shaders;
+        changes |= Change::declaration | vertexLayout | shaders;
     }
 };
 

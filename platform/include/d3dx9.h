@@ -129,6 +129,7 @@ HRESULT D3DXCompileShader(const char* text, UINT length, const D3DXMACRO* define
 HRESULT D3DXCompileShaderFromFileA(const char* path, const D3DXMACRO* defines, ID3DXInclude* include, const char* entry,
                                    const char* profile, DWORD flags, ID3DXBuffer** code, ID3DXBuffer** messages,
                                    ID3DXConstantTable** constants);
+// Assembly has no macros: `defines` must be empty. A final zero may belong to the text.
 HRESULT D3DXAssembleShader(const char* text, UINT length, const D3DXMACRO* defines, ID3DXInclude* include, DWORD flags,
                            ID3DXBuffer** code, ID3DXBuffer** messages);
 HRESULT D3DXDisassembleShader(const DWORD* tokens, BOOL colorCode, const char* comments, ID3DXBuffer** text);

@@ -74,6 +74,7 @@ HRESULT Line::Draw(const D3DXVECTOR2* points, DWORD count, D3DCOLOR color) {
 // One pixel in each column of a flat line and in each row of a steep one, both ends included. Where two parts meet, the
 // later one has the pixel, so that no pixel is drawn twice.
 void Line::addThinLine(bool closed) {
+    for (D3DXVECTOR2& point : points_) point = {std::round(point.x), std::round(point.y)};
     for (size_t i = 0; i + 1 < points_.size(); ++i) {
         const D3DXVECTOR2 start = points_[i], end = points_[i + 1], way = end - start;
         const float length = std::max(std::abs(way.x), std::abs(way.y));

@@ -114,6 +114,8 @@ private:
     std::vector<char> data_;
 };
 
+constexpr int deepestType = 32;  // structures in structures
+
 // Trusts nothing: every record and text must lie within the block. They may share parts of it, as equal types do, but
 // only within reason: a small block could otherwise stand for endless names, or for structures that contain themselves.
 class Reader {
@@ -163,18 +165,19 @@ private:
         constant.set = static_cast<D3DXREGISTER_SET>(record.registerSet);
         constant.registerIndex = record.registerIndex;
         constant.registerCount = record.registerCount;
-        if (record.defaultValue != 0) {
-            const size_t words = record.registerCount * (constant.set == D3DXRS_BOOL ? 1 : 4);
-            if (record.defaultValue > size_ || (size_ - record.defaultValue) / 4 < words || !spend(words * 4))
-                return false;
+        const size_t words = record.registerCount * (constant.set == D3DXRS_BOOL ? 1 : 4);
+        if (record.defaultValue != 0 && words > 0) {
+            const size_t bytes = words * 4;
+            if (record.defaultValue > size_ || size_ - record.defaultValue < bytes || !spend(bytes)) return false;
             constant.defaultValue.resize(words);
-            std::memcpy(constant.defaultValue.data(), data_ + record.defaultValue, words * 4);
+            std::memcpy(constant.defaultValue.data(), data_ + record.defaultValue, bytes);
         }
         return read(record.type, constant.type);
     }
 
-    bool read(uint32_t offset, ConstantType& type) {
+    bool read(uint32_t offset, ConstantType& type, int depth = 0) {
         TypeRecord record;
+        if (depth > deepestType) return false;
         if (!get(offset, record) || record.parameterClass > D3DXPC_STRUCT || record.type > D3DXPT_SAMPLERCUBE) {
             return false;
         }
@@ -188,7 +191,9 @@ private:
         for (uint32_t i = 0; i < record.members; ++i) {
             MemberRecord member;
             if (!get(uint64_t{record.firstMember} + i * sizeof(member), member)) return false;
-            if (!read(member.name, type.members[i].name) || !read(member.type, type.members[i].type)) return false;
+            if (!read(member.name, type.members[i].name) || !read(member.type, type.members[i].type, depth + 1)) {
+                return false;
+            }
         }
         return true;
     }

@@ -10,38 +10,42 @@ namespace shader {
 
 namespace {
 
-// Each takes as many locations as it has indices here.
-constexpr struct {
+struct Semantic {
     uint8_t usage;
-    uint8_t count;
-} interpolators[] = {
-    {D3DDECLUSAGE_TEXCOORD, 16}, {D3DDECLUSAGE_COLOR, 4},       {D3DDECLUSAGE_FOG, 1},
-    {D3DDECLUSAGE_NORMAL, 2},    {D3DDECLUSAGE_TANGENT, 2},     {D3DDECLUSAGE_BINORMAL, 2},
-    {D3DDECLUSAGE_DEPTH, 1},     {D3DDECLUSAGE_BLENDWEIGHT, 1}, {D3DDECLUSAGE_BLENDINDICES, 1},
+    uint8_t usageIndex;
+
+    bool operator==(const Semantic&) const = default;
 };
 
+// What can travel from stage to stage, by location.
+constexpr auto interpolators = [] {
+    constexpr Semantic counts[] = {
+        {D3DDECLUSAGE_TEXCOORD, 16}, {D3DDECLUSAGE_COLOR, 4},       {D3DDECLUSAGE_FOG, 1},
+        {D3DDECLUSAGE_NORMAL, 2},    {D3DDECLUSAGE_TANGENT, 2},     {D3DDECLUSAGE_BINORMAL, 2},
+        {D3DDECLUSAGE_DEPTH, 1},     {D3DDECLUSAGE_BLENDWEIGHT, 1}, {D3DDECLUSAGE_BLENDINDICES, 1},
+    };
+    std::array<Semantic, interpolatorCount> all{};
+    size_t location = 0;
+    for (const auto& [usage, count] : counts) {
+        for (uint8_t i = 0; i < count; ++i) all[location++] = {usage, i};
+    }
+    return all;
+}();
+
 constexpr std::string_view vertexBeginning = R"(#version 450 core
-layout(std140, binding = 0) uniform Constants {
-    vec4 c[256];
-    ivec4 i[16];
-    ivec4 b[4];
-    vec4 viewport;
-};
 out gl_PerVertex {
     vec4 gl_Position;
     float gl_PointSize;
 };
 invariant gl_Position;
+layout(std140, binding = 0) uniform Constants {
+    vec4 viewport;
 )";
 
 constexpr std::string_view pixelBeginning = R"(#version 450 core
 layout(std140, binding = 1) uniform Constants {
-    vec4 c[224];
-    ivec4 i[16];
-    ivec4 b[4];
     float alphaReference;
     uint alphaPasses;
-};
 )";
 
 // From Direct3D's clip coordinates `p` to OpenGL's: rows run the other way, and pixel centres lie half a pixel further.
@@ -52,7 +56,7 @@ constexpr std::string_view placePosition =
 
 // From pixels to clip coordinates, so that what follows is the same for all vertices.
 constexpr std::string_view placePixels =
-    "    vec4 p = vec4((attribute0.x - viewport.x) * 2.0 / viewport.z - 1.0,\n"
+    "    precise vec4 p = vec4((attribute0.x - viewport.x) * 2.0 / viewport.z - 1.0,\n"
     "                  1.0 - (attribute0.y - viewport.y) * 2.0 / viewport.w, attribute0.z, 1.0)\n"
     "             / max(abs(attribute0.w), 1e-10);\n";
 
@@ -61,9 +65,14 @@ constexpr std::string_view testAlpha =
     "    uint side = difference < 0.0 ? 1u : difference == 0.0 ? 2u : 4u;\n"
     "    if ((alphaPasses & side) == 0u) discard;\n";
 
+// The registers end with those that the shader reads: software renderers copy the block for each draw.
+std::string begin(std::string_view beginning, const GlslShader& shader) {
+    return std::string(beginning) + "    ivec4 i[16];\n    ivec4 b[4];\n    vec4 c[" +
+           std::to_string(std::max<int>(shader.floats, 1)) + "];\n};\n";
+}
+
 std::string_view missingValue(int interpolator) {
-    constexpr int color = 16;
-    return interpolator >= color && interpolator < color + 4 ? "vec4(1.0)" : "vec4(0.0, 0.0, 0.0, 1.0)";
+    return interpolators[interpolator].usage == D3DDECLUSAGE_COLOR ? "vec4(1.0)" : "vec4(0.0, 0.0, 0.0, 1.0)";
 }
 
 std::string declareInterpolator(std::string_view direction, int interpolator) {
@@ -103,31 +112,6 @@ bool check(const Program& program, Stage stage, std::string* error) {
     return true;
 }
 
-std::string declareSamplers(const Program& program, GlslShader& shader) {
-    const uint8_t firstUnit = describe(program.model).stage == Stage::vertex ? 16 : 0;
-    uint16_t used = 0;
-    for (const Instruction& instruction : program.instructions) {
-        const bool reads = describe(instruction, program.model).operands.starts_with("dsS");
-        if (reads) used |= 1 << instruction.sources[1].reg.index;
-    }
-    std::string declarations;
-    for (const Instruction& instruction : program.instructions) {
-        const Register& reg = instruction.destination.reg;
-        const bool sampler = instruction.opcode == Opcode::dcl && reg.kind == RegisterKind::sampler;
-        if (!sampler || !(used >> reg.index & 1)) continue;
-        used &= ~(1 << reg.index);
-        const TextureKind kind = instruction.declaration.texture;
-        const auto unit = static_cast<uint8_t>(firstUnit + reg.index);
-        shader.samplers.push_back({unit, kind});
-        declarations += "layout(binding = " + std::to_string(unit) + ") uniform sampler" +
-                        (kind == TextureKind::plane  ? "2D "
-                         : kind == TextureKind::cube ? "Cube "
-                                                     : "3D ") +
-                        nameRegister(reg) + ";\n";
-    }
-    return declarations;
-}
-
 // The registers that end up in render targets and in the depth buffer. There is always oC0.
 std::vector<Register> findTargets(const Program& program) {
     std::vector<Register> targets{{RegisterKind::colorOut, 0}};
@@ -142,19 +126,15 @@ std::vector<Register> findTargets(const Program& program) {
 }  // namespace
 
 int findInterpolator(uint8_t usage, uint8_t usageIndex) {
-    int location = 0;
-    for (const auto& interpolator : interpolators) {
-        if (interpolator.usage == usage) return usageIndex < interpolator.count ? location + usageIndex : -1;
-        location += interpolator.count;
-    }
-    return -1;
+    const auto found = std::ranges::find(interpolators, Semantic{usage, usageIndex});
+    return found == interpolators.end() ? -1 : static_cast<int>(found - interpolators.begin());
 }
 
 std::optional<GlslShader> translateVertexShader(const Program& program, uint32_t more, std::string* error) {
     if (!check(program, Stage::vertex, error)) return std::nullopt;
     GlslShader shader;
     GlslCode code(program, shader);
-    std::string declarations(vertexBeginning), beginning, ending;
+    std::string declarations, beginning, ending;
 
     for (const Binding& input : findInputs(program)) {
         const std::string number = std::to_string(input.reg.index), mask = GlslCode::letters(input.mask);
@@ -163,10 +143,18 @@ std::optional<GlslShader> translateVertexShader(const Program& program, uint32_t
         shader.inputs.push_back({input.usage, input.usageIndex, static_cast<uint8_t>(input.reg.index)});
     }
 
+    const std::vector<Binding> outputs = findOutputs(program);
+    const auto isPosition = [](const Binding& output) {
+        return output.usage == D3DDECLUSAGE_POSITION && output.usageIndex == 0;
+    };
+    if (std::ranges::none_of(outputs, isPosition)) {
+        if (error) *error = "it gives no position";
+        return std::nullopt;
+    }
     const bool clampColors = describe(program.model).major < 3;
-    for (const Binding& output : findOutputs(program)) {
+    for (const Binding& output : outputs) {
         const std::string name = code.variable(output.reg), mask = GlslCode::letters(output.mask);
-        if (output.usage == D3DDECLUSAGE_POSITION && output.usageIndex == 0) {
+        if (isPosition(output)) {
             ending += "    precise vec4 p = " + name + ";\n" + std::string(placePosition);
             continue;
         }
@@ -186,8 +174,8 @@ std::optional<GlslShader> translateVertexShader(const Program& program, uint32_t
     }
     declarations += declareMissing(more & ~shader.interpolators, ending);
     shader.interpolators |= more;
-    declarations += declareSamplers(program, shader);
-    shader.text = declarations + code.write(beginning, ending);
+    const std::string body = code.write(beginning, ending);
+    shader.text = begin(vertexBeginning, shader) + declarations + body;
     return shader;
 }
 
@@ -196,7 +184,7 @@ std::optional<GlslShader> translatePixelShader(const Program& old, const PixelVa
     if (!program || !check(*program, Stage::pixel, error)) return std::nullopt;
     GlslShader shader;
     GlslCode code(*program, shader);
-    std::string declarations(pixelBeginning), beginning, ending;
+    std::string declarations, beginning, ending;
 
     for (const Binding& input : findInputs(*program)) {
         const std::string name = code.variable(input.reg), mask = GlslCode::letters(input.mask);
@@ -230,30 +218,27 @@ std::optional<GlslShader> translatePixelShader(const Program& old, const PixelVa
         declarations += "layout(location = " + number + ") out vec4 target" + number + ";\n";
         ending += "    target" + number + " = " + name + ";\n";
     }
-    declarations += declareSamplers(*program, shader);
-    shader.text = declarations + code.write(beginning, ending);
+    const std::string body = code.write(beginning, ending);
+    shader.text = begin(pixelBeginning, shader) + declarations + body;
     return shader;
 }
 
 GlslShader makePassThroughVertexShader(uint32_t read, uint32_t given) {
     GlslShader shader;
-    shader.text = vertexBeginning;
+    shader.text = begin(vertexBeginning, shader);
     shader.interpolators = read;
     shader.inputs.push_back({D3DDECLUSAGE_POSITIONT, 0, 0});
     std::string code(placePixels);
     code += placePosition;
     shader.text += "layout(location = 0) in vec4 attribute0;\n";
-    int i = 0;
-    for (const auto& interpolator : interpolators) {
-        for (uint8_t usageIndex = 0; usageIndex < interpolator.count; ++usageIndex, ++i) {
-            if (!(read & given & 1u << i) || shader.inputs.size() == 16) continue;
-            const auto location = static_cast<uint8_t>(shader.inputs.size());
-            const std::string number = std::to_string(location);
-            shader.inputs.push_back({interpolator.usage, usageIndex, location});
-            shader.text += "layout(location = " + number + ") in vec4 attribute" + number + ";\n";
-            shader.text += declareInterpolator("out", i);
-            code += "    interpolator" + std::to_string(i) + " = attribute" + number + ";\n";
-        }
+    for (int i = 0; i < interpolatorCount; ++i) {
+        if (!(read & given & 1u << i) || shader.inputs.size() == 16) continue;
+        const auto location = static_cast<uint8_t>(shader.inputs.size());
+        const std::string number = std::to_string(location);
+        shader.inputs.push_back({interpolators[i].usage, interpolators[i].usageIndex, location});
+        shader.text += "layout(location = " + number + ") in vec4 attribute" + number + ";\n";
+        shader.text += declareInterpolator("out", i);
+        code += "    interpolator" + std::to_string(i) + " = attribute" + number + ";\n";
     }
     shader.text += declareMissing(read & ~given, code);
     shader.text += "void main() {\n" + code + "}\n";

@@ -6,21 +6,22 @@
 namespace shader {
 
 // The constants of a stage are one uniform block in this layout (std140), at binding 0 for vertex and 1 for pixel
-// shaders. What nobody has set must be zero.
+// shaders. What nobody has set must be zero. A program's block ends with the last float register that it can read, and
+// so may the buffer's range.
 struct VertexConstants {
-    float floats[256][4];
+    float viewport[4];  // x, y, width, height in pixels
     int32_t integers[16][4];
     int32_t booleans[16];
-    float viewport[4];  // x, y, width, height in pixels
+    float floats[256][4];
 };
 
 struct PixelConstants {
-    float floats[224][4];
-    int32_t integers[16][4];
-    int32_t booleans[16];
     float alphaReference;  // 0 to 255
     uint32_t alphaPasses;  // D3DCMPFUNC less 1: bit 0 lets pass what is below the reference, 1 what equals it, 2 above
     float padding[2];
+    int32_t integers[16][4];
+    int32_t booleans[16];
+    float floats[224][4];
 };
 
 constexpr unsigned vertexConstantsBinding = 0;
@@ -37,8 +38,11 @@ struct VertexInput {
     uint8_t location;  // of the OpenGL attribute; where vertices have no such element, its value must be (0, 0, 0, 1)
 };
 
+// The samplers of vertex shaders come after those of pixel shaders.
+constexpr uint8_t firstVertexSampler = 16;
+
 struct SamplerUse {
-    uint8_t index;  // s0 to s15, and the OpenGL texture unit; the samplers of vertex shaders are units 16 to 19
+    uint8_t index;  // the OpenGL texture unit: the register's number, from firstVertexSampler on in vertex shaders
     TextureKind kind;
 };
 

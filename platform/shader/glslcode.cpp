@@ -149,6 +149,7 @@ void GlslCode::define(const Instruction& instruction) {
     const auto& values = instruction.values;
     if (instruction.opcode == Opcode::dcl && reg.kind == RegisterKind::sampler) {
         samplers_[reg.index] = instruction.declaration.texture;
+        return;
     }
     const int file = definitionFile(instruction.opcode);
     if (file < 0 || defined_[file][reg.index]) return;
@@ -275,11 +276,24 @@ std::string GlslCode::fill(std::string_view pattern, const Instruction& instruct
     return text;
 }
 
+std::string GlslCode::declareSampler(const Register& reg) {
+    const std::string name = nameRegister(reg);
+    auto& declared = declared_[static_cast<int>(reg.kind)];
+    if (declared[reg.index]) return name;
+    declared.set(reg.index);
+    const TextureKind kind = samplers_[reg.index];
+    const auto unit = static_cast<uint8_t>(reg.index + (stage_ == Stage::vertex ? firstVertexSampler : 0));
+    shader_.samplers.push_back({unit, kind});
+    globals_ += "layout(binding = " + std::to_string(unit) + ") uniform ";
+    globals_ += kind == TextureKind::plane ? "sampler2D " : kind == TextureKind::cube ? "samplerCube " : "sampler3D ";
+    globals_ += name + ";\n";
+    return name;
+}
+
 std::string GlslCode::sample(const Instruction& instruction) {
     const Source& sampler = instruction.sources[1];
-    const TextureKind kind = samplers_[sampler.reg.index];
-    const std::string name = nameRegister(sampler.reg);
-    const bool plane = kind == TextureKind::plane;
+    const std::string name = declareSampler(sampler.reg);
+    const bool plane = samplers_[sampler.reg.index] == TextureKind::plane;
     const std::string_view place = plane ? "{0xy}" : "{0xyz}";
     std::string pattern;
     if (instruction.opcode == Opcode::texldl) {

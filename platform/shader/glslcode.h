@@ -26,6 +26,7 @@ private:
     void writeResult(const Instruction& instruction);
 
     std::string fill(std::string_view pattern, const Instruction& instruction);
+    std::string declareSampler(const Register& reg);
     std::string sample(const Instruction& instruction);
     std::string multiplyMatrix(const Instruction& instruction);
     std::string compare(const Instruction& instruction, std::string_view components);

@@ -241,9 +241,10 @@ const InstructionInfo* findInstruction(Opcode opcode, uint8_t control, Model mod
     return nullptr;
 }
 
-const InstructionInfo* findInstruction(std::string_view mnemonic, Model model) {
-    const auto found = std::ranges::find_if(
-        instructions, [&](const InstructionInfo& info) { return info.mnemonic == mnemonic && has(info, model); });
+const InstructionInfo* findInstruction(std::string_view mnemonic, bool compares, Model model) {
+    const auto found = std::ranges::find_if(instructions, [&](const InstructionInfo& info) {
+        return info.mnemonic == mnemonic && (info.control == anyComparison) == compares && has(info, model);
+    });
     return found == std::end(instructions) ? nullptr : found;
 }
 

@@ -140,7 +140,7 @@ struct InstructionInfo {
 
 // Null when the model has no such instruction.
 const InstructionInfo* findInstruction(Opcode opcode, uint8_t control, Model model);
-const InstructionInfo* findInstruction(std::string_view mnemonic, Model model);
+const InstructionInfo* findInstruction(std::string_view mnemonic, bool compares, Model model);
 // How many of the model's instruction slots it takes.
 int slotCost(const InstructionInfo& info, Model model);
 

@@ -74,7 +74,9 @@ private:
                                 .coissue = (token & coissueBit) != 0};
         const InstructionInfo* info = findInstruction(instruction.opcode, instruction.control, program.model);
         if (!info || token & parameterBit) return fail("no instruction of this model");
-        if (instruction.coissue && describe(program.model).stage != Stage::pixel) return fail("nothing runs together");
+        if (instruction.coissue && (major_ > 1 || describe(program.model).stage != Stage::pixel)) {
+            return fail("nothing runs together in this model");
+        }
         const bool predicated = token & predicatedBit;
         if (predicated && !(info->operands.starts_with('d') && has(RegisterKind::predicate))) {
             return fail("this cannot depend on a predicate");
@@ -163,6 +165,7 @@ private:
         uint32_t token = 0;
         if (!readParameter(token) || !readRegister(operand, token, destination.reg)) return false;
         destination.mask = token >> 16 & 0xF;
+        if (destination.mask == 0) return fail("nothing is written");
         destination.saturate = token >> 20 & 1;
         destination.partialPrecision = token >> 21 & 1;
         destination.centroid = token >> 22 & 1;
@@ -181,12 +184,14 @@ private:
         return declaration.usage <= D3DDECLUSAGE_SAMPLE || fail("an unknown usage");
     }
 
-    bool checkDeclaration(const Instruction& instruction) {
+    // Samplers have a kind of texture, everything else has a usage.
+    bool checkDeclaration(Instruction& instruction) {
         const TextureKind texture = instruction.declaration.texture;
-        const bool known =
-            texture == TextureKind::plane || texture == TextureKind::cube || texture == TextureKind::volume;
-        const bool sampler = instruction.destination.reg.kind == RegisterKind::sampler;
-        return (sampler ? known : texture == TextureKind::none) || fail("an unknown kind of texture");
+        if (instruction.destination.reg.kind != RegisterKind::sampler) {
+            return texture == TextureKind::none || fail("only samplers read textures");
+        }
+        instruction.declaration = {.texture = texture};
+        return (texture >= TextureKind::plane && texture <= TextureKind::volume) || fail("an unknown kind of texture");
     }
 
     bool has(RegisterKind kind) const { return registerCount(kind, program.model) > 0; }
@@ -205,6 +210,9 @@ private:
                 if (right) open.pop_back();
                 return right;
             };
+            const auto loops = [&] {
+                return std::ranges::count(open, Opcode::loop) + std::ranges::count(open, Opcode::rep);
+            };
             bool sound = true;
             switch (opcode) {
                 case Opcode::if_:
@@ -220,9 +228,7 @@ private:
                 case Opcode::endrep: sound = closes(Opcode::rep); break;
                 case Opcode::break_:
                 case Opcode::breakc:
-                case Opcode::breakp:
-                    sound = std::ranges::count(open, Opcode::loop) + std::ranges::count(open, Opcode::rep) > 0;
-                    break;
+                case Opcode::breakp: sound = loops() > 0; break;
                 case Opcode::call:
                 case Opcode::callnz:
                     sound = !defined[instruction.sources[0].reg.index];
@@ -240,7 +246,7 @@ private:
                 default: break;
             }
             if (!sound) return fail("blocks or subroutines in disorder");
-            if (open.size() > maximumNesting) return fail("blocks nested too deeply");
+            if (open.size() > maximumNesting || loops() > maximumLoopNesting) return fail("blocks nested too deeply");
         }
         if (!open.empty() || (defined.any() && !returned)) return fail("a block has no end");
         return (called & ~defined).none() || fail("a subroutine is missing");

@@ -115,8 +115,9 @@ std::string nameRegister(const Register& reg);
 // How many registers a matrix instruction reads after the one that its second source names.
 int countFurtherRows(Opcode opcode);
 
-// How deep blocks may stand in each other.
+// How deep blocks may stand in each other, and loops among them.
 constexpr int maximumNesting = 24;
+constexpr int maximumLoopNesting = 4;
 
 // Null for a stream that is not valid; `error` then says why. A program that comes out is sound: every instruction and
 // register exists in its model, blocks are closed, subroutines are there and never call themselves. Register numbers

@@ -2,6 +2,7 @@
 
 #include "norvane/base.h"
 
+#include <d3d9.h>
 #include <cstdint>
 #include <memory>
 
@@ -46,12 +47,16 @@ public:
     virtual bool isEqual(const void* a, const void* b) const = 0;
     virtual void fromSource(void* vertex, const void* source, bool mirror) const;
     virtual void addToDeclaration(CVertexDeclarationDesc& declaration, uint16_t offset, UsageCounters& next) const = 0;
-    virtual void writeRenderData(void* destination, uint32_t destinationStride, const void* vertices, uint32_t stride,
-                                 uint32_t count) const = 0;
+    void writeRenderData(void* destination, uint32_t destinationStride, const void* vertices, uint32_t stride,
+                         uint32_t count) const;
 
     virtual void writeHeader(CChunkWriter& writer) const = 0;
     virtual void readData(CChunkReader& reader, void* vertices, uint32_t count, uint32_t stride) const;
-    virtual void writeData(CChunkWriter& writer, const void* vertices, uint32_t count, uint32_t stride) const;
+    void writeData(CChunkWriter& writer, const void* vertices, uint32_t count, uint32_t stride) const;
+
+protected:
+    virtual uint32_t chunkIdentifier() const { return 0; }
+    virtual void writeRenderVertex(void* destination, const void* vertex) const;
 };
 
 // A unit vector as a colour: red x, green y, blue z. Alpha is free.

@@ -31,7 +31,7 @@ public:
 
 // The source ended too early, could not be read, or holds what the format does not allow.
 struct read_error : std::runtime_error {
-    read_error() : runtime_error("read error") {}
+    explicit read_error(const char* text = "read error") : runtime_error(text) {}
 };
 
 struct write_error : std::runtime_error {

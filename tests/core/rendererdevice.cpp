@@ -154,9 +154,10 @@ TEST(VideoMemoryDeathTest, EndsTheProcessWhenNothingHelps) {
     const auto create = [](RendererDevice::Recovery form, unsigned failures) {
         TestDevice device;
         devicehooks::failCreations(devicehooks::Kind::texture, failures);
-        ComPtr<IDirect3DQuery9> query;
-        device.createWithRecovery(form, {"test", 7},
-                                  [&] { return device.device()->CreateQuery(D3DQUERYTYPE_OCCLUSION, query.put()); });
+        ComPtr<IDirect3DTexture9> texture;
+        device.createWithRecovery(form, {"test", 7}, [&] {
+            return device.device()->CreateTexture(4, 4, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, texture.put(), nullptr);
+        });
     };
     EXPECT_EXIT(create(RendererDevice::Recovery::retry, 1000), testing::ExitedWithCode(1),
                 "Out of video memory: test\\(7\\)");

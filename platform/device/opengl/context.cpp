@@ -1,16 +1,66 @@
 #include "device/opengl/context.h"
 
-#include "device/opengl/driver.h"
+#include "device/opengl/functions.h"
+
+#include <epoxy/egl.h>
 
 namespace device::opengl {
 
-const Capabilities& capabilities() {
-    static const Capabilities all;
-    return all;
+namespace {
+
+// Opened once and never closed: closing unloads the driver, and with it the names of its code in the reports of
+// sanitizers.
+EGLDisplay display() {
+    static const EGLDisplay opened = [] {
+        // Not every driver can do without a display, or says so.
+        for (const EGLDisplay display :
+             {eglGetPlatformDisplayEXT(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr),
+              eglGetDisplay(EGL_DEFAULT_DISPLAY)}) {
+            if (display != EGL_NO_DISPLAY && eglInitialize(display, nullptr, nullptr)) return display;
+        }
+        return EGL_NO_DISPLAY;
+    }();
+    return opened;
 }
 
-std::unique_ptr<Driver> createDriver() {
-    return nullptr;
+}  // namespace
+
+thread_local Context* Context::current = nullptr;
+
+std::unique_ptr<Context> Context::create() {
+    constexpr EGLint attributes[] = {
+        EGL_CONTEXT_MAJOR_VERSION,           4,       EGL_CONTEXT_MINOR_VERSION, 5, EGL_CONTEXT_OPENGL_PROFILE_MASK,
+        EGL_CONTEXT_OPENGL_CORE_PROFILE_BIT, EGL_NONE};
+    if (display() == EGL_NO_DISPLAY || !eglBindAPI(EGL_OPENGL_API)) return nullptr;
+    const EGLContext handle = eglCreateContext(display(), EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, attributes);
+    if (handle == EGL_NO_CONTEXT) return nullptr;
+    std::unique_ptr<Context> context(new Context(handle));
+    context->makeCurrent();
+    return context;
+}
+
+Context::~Context() {
+    if (current == this) {
+        eglMakeCurrent(display(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+        current = nullptr;
+    }
+    eglDestroyContext(display(), handle_);
+}
+
+void Context::makeCurrent() {
+    if (current == this && eglGetCurrentContext() == handle_) return;
+    eglMakeCurrent(display(), EGL_NO_SURFACE, EGL_NO_SURFACE, handle_);
+    current = this;
+}
+
+const Identity& identity() {
+    static const Identity found = [] {
+        const std::unique_ptr<Context> context = Context::create();
+        if (!context) return Identity();
+        const auto text = [](GLenum name) { return reinterpret_cast<const char*>(gl::GetString(name)); };
+        return Identity{text(GL_RENDERER), text(GL_VERSION)};
+    }();
+    return found;
 }
 
 }  // namespace device::opengl

@@ -1,6 +1,5 @@
-// What does not need pictures: measuring, and how fonts and lines treat their device.
-
 #include "font/typeface.h"
+#include "picture.h"
 #include "platform/device/fixture.h"
 
 #include <d3dx9.h>
@@ -179,6 +178,43 @@ TEST_F(Fonts, DrawAgainAfterALossAndAfterAFailure) {
     EXPECT_EQ(drawBoth(), 1u) << "the line alone";
     devicehooks::reset();
     EXPECT_EQ(drawBoth(), 2u);
+}
+
+// Glyphs come to the screen as they were made, cut off at the rectangle.
+TEST(FontPictures, ShowEachTexelOfAGlyph) {
+    const auto device = makeDevice(D3DDEVTYPE_HAL);
+    ComPtr<IDirect3DSurface9> target;
+    device->CreateRenderTarget(64, 64, D3DFMT_A8R8G8B8, D3DMULTISAMPLE_NONE, 0, FALSE, target.put(), nullptr);
+    device->SetRenderTarget(0, target.get());
+    ComPtr<ID3DXFont> font;
+    D3DXCreateFontA(device.get(), 40, 0, FW_NORMAL, 1, FALSE, DEFAULT_CHARSET, OUT_DEFAULT_PRECIS, ANTIALIASED_QUALITY,
+                    0, "Arial", font.put());
+
+    font::Typeface typeface("Arial", 40, FW_NORMAL, false);
+    const font::Bitmap glyph = typeface.rasterize(typeface.character(U'&'), 0);
+    const auto coverage = [&](int x, int y) {
+        const int column = x - 10 - glyph.left, row = y - 5 - typeface.ascent() + glyph.top;
+        const bool inside =
+            column >= 0 && row >= 0 && column < static_cast<int>(glyph.width) && row < static_cast<int>(glyph.height);
+        return inside ? glyph.coverage[row * glyph.pitch + column] : 0;
+    };
+    const struct {
+        RECT rect;
+        DWORD format;
+    } cases[] = {{{10, 5, 10, 5}, DT_NOCLIP}, {{10, 5, 23, 27}, 0}};
+    for (const auto& [rect, format] : cases) {
+        device->ColorFill(target.get(), nullptr, 0xFF000000);
+        RECT area = rect;
+        font->DrawTextW(nullptr, u"&", -1, &area, format, 0xFFFFFFFF);
+        const Picture expected = computePicture(64, 64, [&](int x, int y) {
+            const bool clipped =
+                format != DT_NOCLIP && (x < rect.left || y < rect.top || x >= rect.right || y >= rect.bottom);
+            return 0xFF000000 | (clipped ? 0 : coverage(x, y)) * 0x010101u;
+        });
+        Picture drawn = takePicture(target.get());
+        for (size_t i = 3; i < drawn.rgba.size(); i += 4) drawn.rgba[i] = 0xFF;  // nobody looks at the target's alpha
+        EXPECT_TRUE(matches(drawn, expected, {.difference = 1}));
+    }
 }
 
 TEST(Typeface, TakesMissingCharactersFromOtherFonts) {

@@ -50,3 +50,13 @@ TEST(ConstantTable, AnswersByHandleAndByName) {
     EXPECT_EQ(constants->GetConstant(nullptr, 4), nullptr);
     EXPECT_EQ(constants->GetConstantDesc("Nobody", &desc, nullptr), D3DERR_INVALIDCALL);
 }
+
+TEST(ConstantTable, MayHoldAStructureThatContainsItself) {
+    ConstantTable table{.creator = std::string(100000, 'x')};  // room for a long way down
+    table.constants = {{"S", D3DXRS_FLOAT4, 0, 1, {D3DXPC_STRUCT, D3DXPT_VOID, 1, 1, 1, {{"m", {}}}}}};
+    std::vector<uint32_t> comment = encodeConstantTable(table);
+    const auto word = [&](uint32_t offset) -> uint32_t& { return comment[1 + offset / 4]; };
+    const uint32_t type = word(28 + 12), member = word(type + 12);
+    word(member + 4) = type;
+    EXPECT_EQ(decodeConstantTable(comment), std::nullopt);
+}

@@ -65,6 +65,12 @@ OpenGlRunner::OpenGlRunner() {
     EXPECT_TRUE(ready) << "no OpenGL 4.5";
 }
 
+bool OpenGlRunner::compiles(const GlslShader& shader, Stage stage) {
+    const GLuint program = makeProgram(stage == Stage::vertex ? GL_VERTEX_SHADER : GL_FRAGMENT_SHADER, shader.text);
+    glDeleteProgram(program);
+    return !testing::Test::HasFailure();
+}
+
 std::vector<OpenGlRunner::Float4> OpenGlRunner::run(const GlslShader& vertex, const GlslShader& pixel,
                                                     const Draw& draw) {
     const GLuint programs[] = {makeProgram(GL_VERTEX_SHADER, vertex.text), makeProgram(GL_FRAGMENT_SHADER, pixel.text)};

@@ -23,6 +23,9 @@ public:
 
     OpenGlRunner();
 
+    // Fails the test with the compiler's words if not.
+    bool compiles(const shader::GlslShader& shader, shader::Stage stage);
+
     // The pixels of a float target that began with (9, 9, 9, 9), the top row first. Fails the test, and gives none,
     // when the shaders do not compile or link.
     std::vector<Float4> run(const shader::GlslShader& vertex, const shader::GlslShader& pixel, const Draw& draw);

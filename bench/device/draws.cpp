@@ -1,0 +1,212 @@
+#include "figure.h"
+
+#include "device/opengl/context.h"
+
+#include <comptr.h>
+#include <d3d9.h>
+#include <d3dx9.h>
+#include <epoxy/gl.h>
+
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+// What a frame of many small draws costs, each with constants of its own and one of 20 pairs of shaders, against plain
+// OpenGL that does just that and nothing else.
+namespace {
+
+constexpr int drawCount = 5000;
+constexpr int pairCount = 20;
+constexpr UINT width = 640, height = 480;
+
+struct Vertex {
+    float position[3];
+    float texture[2];
+};
+
+constexpr Vertex vertices[] = {{{-1, -1, 0}, {0, 1}}, {{1, -1, 0}, {1, 1}}, {{-1, 1, 0}, {0, 0}}, {{1, 1, 0}, {1, 0}}};
+constexpr uint16_t triangles[] = {0, 2, 1, 1, 2, 3};
+
+// The rows of the matrix that places a draw's little rectangle, and its colour.
+struct Placing {
+    float matrix[4][4];
+    float color[4];
+};
+
+std::vector<Placing> placings() {
+    std::vector<Placing> all;
+    for (int i = 0; i < drawCount; ++i) {
+        const float x = static_cast<float>(i % 100) / 50 - 0.99f, y = static_cast<float>(i / 100) / 25 - 0.98f;
+        const float shade = static_cast<float>(i) / drawCount;
+        all.push_back(
+            {{{0.008f, 0, 0, x}, {0, 0.015f, 0, y}, {0, 0, 1, 0.5f}, {0, 0, 0, 1}}, {shade, 1 - shade, 0.5f, 1}});
+    }
+    return all;
+}
+
+void check(HRESULT result) {
+    if (FAILED(result)) throw std::runtime_error("a call of the device failed");
+}
+
+class WithDevice {
+public:
+    WithDevice() {
+        const auto direct3D = ComPtr<IDirect3D9>::adopt(Direct3DCreate9(D3D_SDK_VERSION));
+        D3DPRESENT_PARAMETERS parameters{};
+        parameters.BackBufferWidth = width;
+        parameters.BackBufferHeight = height;
+        parameters.Windowed = TRUE;
+        parameters.SwapEffect = D3DSWAPEFFECT_COPY;
+        check(direct3D->CreateDevice(0, D3DDEVTYPE_HAL, 0, 0, &parameters, device_.put()));
+        check(device_->CreateVertexBuffer(sizeof vertices, 0, 0, D3DPOOL_MANAGED, vertexBuffer_.put(), nullptr));
+        check(device_->CreateIndexBuffer(sizeof triangles, 0, D3DFMT_INDEX16, D3DPOOL_MANAGED, indexBuffer_.put(),
+                                         nullptr));
+        fill(vertexBuffer_, vertices, sizeof vertices);
+        fill(indexBuffer_, triangles, sizeof triangles);
+        check(device_->CreateQuery(D3DQUERYTYPE_EVENT, done_.put()));
+        for (int i = 0; i < pairCount; ++i) {
+            const std::string factor = "def c9, 0." + std::to_string(50 + i) + ", 1, 1, 1\n";
+            check(device_->CreateVertexShader(
+                tokens("vs_2_0\n" + factor +
+                       "dcl_position v0\ndcl_texcoord v1\ndp4 oPos.x, v0, c0\ndp4 oPos.y, v0, c1\ndp4 oPos.z, v0, c2\n"
+                       "dp4 oPos.w, v0, c3\nmul oT0, v1, c9\n"),
+                vertexShaders_[i].put()));
+            check(device_->CreatePixelShader(
+                tokens("ps_2_0\n" + factor + "dcl t0\nmul r0, t0, c9\nadd r0, r0, c0\nmov oC0, r0\n"),
+                pixelShaders_[i].put()));
+        }
+    }
+
+    void frame(const std::vector<Placing>& all) {
+        device_->Clear(0, nullptr, D3DCLEAR_TARGET, 0, 1, 0);
+        device_->SetFVF(D3DFVF_XYZ | D3DFVF_TEX1);
+        device_->SetStreamSource(0, vertexBuffer_.get(), 0, sizeof(Vertex));
+        device_->SetIndices(indexBuffer_.get());
+        for (int i = 0; i < drawCount; ++i) {
+            device_->SetVertexShader(vertexShaders_[i % pairCount].get());
+            device_->SetPixelShader(pixelShaders_[i % pairCount].get());
+            device_->SetVertexShaderConstantF(0, all[i].matrix[0], 4);
+            device_->SetPixelShaderConstantF(0, all[i].color, 1);
+            device_->DrawIndexedPrimitive(D3DPT_TRIANGLELIST, 0, 0, 4, 0, 2);
+        }
+        done_->Issue(D3DISSUE_END);
+        while (done_->GetData(nullptr, 0, D3DGETDATA_FLUSH) == S_FALSE) {
+        }
+    }
+
+private:
+    template <typename Buffer>
+    static void fill(const ComPtr<Buffer>& buffer, const void* data, size_t size) {
+        void* memory;
+        check(buffer->Lock(0, 0, &memory, 0));
+        std::copy_n(static_cast<const char*>(data), size, static_cast<char*>(memory));
+        buffer->Unlock();
+    }
+
+    const DWORD* tokens(const std::string& assembly) {
+        check(D3DXAssembleShader(assembly.data(), static_cast<UINT>(assembly.size()), nullptr, nullptr, 0,
+                                 assembled_.put(), nullptr));
+        return static_cast<const DWORD*>(assembled_->GetBufferPointer());
+    }
+
+    ComPtr<IDirect3DDevice9> device_;
+    ComPtr<ID3DXBuffer> assembled_;
+    ComPtr<IDirect3DVertexBuffer9> vertexBuffer_;
+    ComPtr<IDirect3DIndexBuffer9> indexBuffer_;
+    ComPtr<IDirect3DQuery9> done_;
+    ComPtr<IDirect3DVertexShader9> vertexShaders_[pairCount];
+    ComPtr<IDirect3DPixelShader9> pixelShaders_[pairCount];
+};
+
+class WithOpenGL {
+public:
+    WithOpenGL() : context_(device::opengl::Context::create()) {
+        if (!context_) throw std::runtime_error("no OpenGL");
+        for (int i = 0; i < pairCount; ++i) programs_[i] = link("0." + std::to_string(50 + i));
+        GLuint names[4], target, framebuffer, layout;
+        glCreateBuffers(4, names);
+        glNamedBufferData(names[0], sizeof vertices, vertices, GL_STATIC_DRAW);
+        glNamedBufferData(names[1], sizeof triangles, triangles, GL_STATIC_DRAW);
+        glCreateVertexArrays(1, &layout);
+        glBindVertexArray(layout);
+        glBindVertexBuffer(0, names[0], 0, sizeof(Vertex));
+        glVertexArrayElementBuffer(layout, names[1]);
+        for (const GLuint attribute : {0U, 1U}) {
+            glEnableVertexAttribArray(attribute);
+            glVertexAttribBinding(attribute, 0);
+        }
+        glVertexAttribFormat(0, 3, GL_FLOAT, GL_FALSE, 0);
+        glVertexAttribFormat(1, 2, GL_FLOAT, GL_FALSE, sizeof(Vertex::position));
+        vertexConstants_ = names[2];
+        pixelConstants_ = names[3];
+        glNamedBufferData(vertexConstants_, sizeof(Placing::matrix), nullptr, GL_DYNAMIC_DRAW);
+        glNamedBufferData(pixelConstants_, sizeof(Placing::color), nullptr, GL_DYNAMIC_DRAW);
+        glBindBufferBase(GL_UNIFORM_BUFFER, 0, vertexConstants_);
+        glBindBufferBase(GL_UNIFORM_BUFFER, 1, pixelConstants_);
+        glCreateTextures(GL_TEXTURE_2D, 1, &target);
+        glTextureStorage2D(target, 1, GL_RGBA8, width, height);
+        glCreateFramebuffers(1, &framebuffer);
+        glNamedFramebufferTexture(framebuffer, GL_COLOR_ATTACHMENT0, target, 0);
+        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+        glViewport(0, 0, width, height);
+    }
+
+    void frame(const std::vector<Placing>& all) {
+        context_->makeCurrent();
+        glClear(GL_COLOR_BUFFER_BIT);
+        for (int i = 0; i < drawCount; ++i) {
+            glUseProgram(programs_[i % pairCount]);
+            glNamedBufferSubData(vertexConstants_, 0, sizeof(Placing::matrix), all[i].matrix);
+            glNamedBufferSubData(pixelConstants_, 0, sizeof(Placing::color), all[i].color);
+            glDrawElements(GL_TRIANGLES, 6, GL_UNSIGNED_SHORT, nullptr);
+        }
+        const GLsync done = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+        while (glClientWaitSync(done, GL_SYNC_FLUSH_COMMANDS_BIT, 0) == GL_TIMEOUT_EXPIRED) {
+        }
+        glDeleteSync(done);
+    }
+
+private:
+    static GLuint link(const std::string& factor) {
+        const std::string vertex =
+            "#version 450\nlayout(std140, binding = 0) uniform Matrix { vec4 row[4]; };\n"
+            "layout(location = 0) in vec4 position; layout(location = 1) in vec4 texture; out vec4 coordinates;\n"
+            "void main() {\n"
+            "    gl_Position = vec4(dot(position, row[0]), dot(position, row[1]), dot(position, row[2]), "
+            "dot(position, row[3]));\n    coordinates = texture * vec4(" +
+            factor + ", 1, 1, 1);\n}\n";
+        const std::string pixel =
+            "#version 450\nlayout(std140, binding = 1) uniform Color { vec4 color; };\n"
+            "in vec4 coordinates; out vec4 target;\nvoid main() { target = coordinates * vec4(" +
+            factor + ", 1, 1, 1) + color; }\n";
+        const GLuint program = glCreateProgram();
+        for (const auto& [stage, text] : {std::pair(GL_VERTEX_SHADER, &vertex), {GL_FRAGMENT_SHADER, &pixel}}) {
+            const GLuint shader = glCreateShader(stage);
+            const char* source = text->c_str();
+            glShaderSource(shader, 1, &source, nullptr);
+            glCompileShader(shader);
+            glAttachShader(program, shader);
+            glDeleteShader(shader);
+        }
+        glLinkProgram(program);
+        GLint linked = 0;
+        glGetProgramiv(program, GL_LINK_STATUS, &linked);
+        if (!linked) throw std::runtime_error("the plain program does not link");
+        return program;
+    }
+
+    std::unique_ptr<device::opengl::Context> context_;
+    GLuint programs_[pairCount];
+    GLuint vertexConstants_, pixelConstants_;
+};
+
+}  // namespace
+
+FIGURE("device.draws", 1.25) {
+    const std::vector<Placing> all = placings();
+    WithDevice device;
+    WithOpenGL plain;
+    const double milliseconds = bench::milliseconds([&] { plain.frame(all); });
+    bench::remark("device.draws: a frame of plain OpenGL takes " + std::to_string(milliseconds) + " ms");
+    return bench::ratio([&] { device.frame(all); }, [&] { plain.frame(all); });
+}

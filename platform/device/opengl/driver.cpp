@@ -1,0 +1,381 @@
+#include "device/opengl/driver.h"
+
+#include "device/image.h"
+#include "device/opengl/framebuffers.h"
+#include "device/opengl/inputs.h"
+#include "device/opengl/programs.h"
+#include "device/opengl/resources.h"
+#include "device/opengl/settings.h"
+#include "device/presenter.h"
+#include "image/pixelformat.h"
+
+#include <bit>
+#include <cstddef>
+#include <span>
+
+namespace device::opengl {
+
+namespace {
+
+constexpr float opaqueBlack[4] = {0, 0, 0, 1};
+
+GLenum primitiveMode(D3DPRIMITIVETYPE type) {
+    constexpr GLenum modes[] = {GL_POINTS,    GL_POINTS,         GL_LINES,       GL_LINE_STRIP,
+                                GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_TRIANGLE_FAN};
+    return modes[type];
+}
+
+void setColor(float (&color)[4], D3DCOLOR value, const image::PixelFormat& format) {
+    color[0] = static_cast<float>(value >> 16 & 0xFF) / 255;
+    color[1] = static_cast<float>(value >> 8 & 0xFF) / 255;
+    color[2] = static_cast<float>(value & 0xFF) / 255;
+    color[3] = format.reads[3] == '1' ? 1 : static_cast<float>(value >> 24) / 255;
+}
+
+constexpr UINT largestPicture = 16384;
+
+void applyGamma(std::span<uint8_t> pixels, const D3DGAMMARAMP& ramp) {
+    uint8_t values[3][256];  // in the order of a pixel's bytes
+    for (int i = 0; i < 256; ++i) {
+        values[0][i] = static_cast<uint8_t>(ramp.blue[i] >> 8);
+        values[1][i] = static_cast<uint8_t>(ramp.green[i] >> 8);
+        values[2][i] = static_cast<uint8_t>(ramp.red[i] >> 8);
+    }
+    for (size_t pixel = 0; pixel < pixels.size(); pixel += 4) {
+        for (size_t i = 0; i < 3; ++i) pixels[pixel + i] = values[i][pixels[pixel + i]];
+    }
+}
+
+// A depth buffer that is smaller than the target would cut it off, and one with other samples cannot be used at all:
+// drawing goes on without.
+const Surface* usableDepth(const State& state) {
+    const Surface* depth = state.depthStencil.get();
+    if (!depth) return nullptr;
+    const ImageShape& color = state.target->shape();
+    const bool usable = depth->shape().width >= color.width && depth->shape().height >= color.height &&
+                        depth->shape().quality == color.quality;
+    return usable ? depth : nullptr;
+}
+
+// The registers of one stage as a uniform buffer of fixed place. Only what changed and what the program can read is
+// sent, and no more than that is bound: the software renderer copies all of it for each draw.
+class ConstantBuffer {
+public:
+    ConstantBuffer(GLuint binding, GLsizeiptr size) : binding_(binding) {
+        gl::CreateBuffers(1, &name_);
+        gl::NamedBufferData(name_, size, nullptr, GL_DYNAMIC_DRAW);
+    }
+    ~ConstantBuffer() { gl::DeleteBuffers(1, &name_); }
+
+    template <typename Registers>
+    void send(Constants<Registers>& constants, UINT floatsRead) {
+        constexpr size_t floatsOffset = offsetof(Registers, floats);
+        constexpr size_t floatSize = sizeof(constants.registers.floats[0]);
+        if (bound_ != floatsRead) {
+            const size_t size = floatsOffset + std::max(floatsRead, 1U) * floatSize;
+            gl::BindBufferRange(GL_UNIFORM_BUFFER, binding_, name_, 0, static_cast<GLsizeiptr>(size));
+            bound_ = floatsRead;
+        }
+        if (constants.othersChanged) {
+            gl::NamedBufferSubData(name_, 0, floatsOffset, &constants.registers);
+            constants.othersChanged = false;
+        }
+        const UINT first = constants.firstChanged;
+        const UINT end = std::min(constants.endChanged, floatsRead);
+        if (first >= end) return;
+        gl::NamedBufferSubData(name_, static_cast<GLintptr>(floatsOffset + first * floatSize),
+                               static_cast<GLsizeiptr>((end - first) * floatSize), constants.registers.floats[first]);
+        constants.markSent(end);
+    }
+
+private:
+    GLuint binding_;
+    GLuint name_ = 0;
+    UINT bound_ = ~0U;  // float registers
+};
+
+class OpenGLDriver final : public Driver {
+public:
+    explicit OpenGLDriver(std::unique_ptr<Context> context) : context_(std::move(context)) {}
+    ~OpenGLDriver() override { context_->activate(); }
+
+    std::unique_ptr<DriverImage> createImage(const ImageShape& shape) override;
+    std::unique_ptr<DriverBuffer> createBuffer(UINT size, DWORD usage) override;
+    std::unique_ptr<DriverShader> createShader(const shader::Program& program) override;
+    std::unique_ptr<DriverQuery> createQuery(D3DQUERYTYPE type) override;
+
+    void write(Surface& surface, const RECT& rect, const void* texels, size_t pitch) override;
+    void read(Surface& surface, const image::Texels& into) override;
+    void copy(Surface& source, const RECT& from, Surface& destination, const RECT& to, bool smooth) override;
+    void fill(Surface& surface, const RECT& rect, D3DCOLOR color) override;
+
+    void clear(State& state, const RECT& rect, DWORD flags, D3DCOLOR color, float z, DWORD stencil) override;
+    void draw(State& state, const DrawCall& call) override;
+    void present(const Presentation& presentation) override;
+    void setFullScreen(HWND window, bool on) override { presenter_.setFullScreen(window, on); }
+
+    unsigned takeCalls() override { return std::exchange(gl::calls, 0); }
+
+private:
+    void applyTargets(const State& state);
+    void apply(State& state, bool callersVertices);
+    static void drawVertices(const State& state, const DrawCall& call, GLenum mode, UINT first, GLsizei count);
+    void drawLastPixels(const State& state, const DrawCall& call, GLsizei count);
+    // For what was written past the state's targets.
+    void opened(const RECT& rect);
+    void repairAlpha(const Surface& surface, const RECT& rect);
+    void show(const Presentation& presentation);
+
+    std::unique_ptr<Context> context_;
+    Framebuffers framebuffers_{*context_};
+    Settings settings_;
+    Programs programs_{*context_};
+    VertexInputs vertices_;
+    SamplerInputs samplers_;
+    ConstantBuffer vertexConstants_{shader::vertexConstantsBinding, sizeof(shader::VertexConstants)};
+    ConstantBuffer pixelConstants_{shader::pixelConstantsBinding, sizeof(shader::PixelConstants)};
+    Presenter presenter_;
+    std::unique_ptr<Surface> stretched_;  // where pictures get the size of their window
+    GLuint framebuffer_ = 0;
+    UINT samplesPerPixel_ = 1;
+    uint32_t changes_ = 0;  // by other calls than those that change the state
+    bool canDraw_ = false;
+    bool ownPointSize_ = false;
+};
+
+std::unique_ptr<DriverImage> OpenGLDriver::createImage(const ImageShape& shape) {
+    auto image = std::make_unique<Image>(*context_, framebuffers_, shape);
+    if (!image->name()) return nullptr;
+    if (shape.usage & D3DUSAGE_RENDERTARGET) {
+        opened({0, 0, static_cast<LONG>(shape.width), static_cast<LONG>(shape.height)});
+        for (UINT i = 0; i < shape.faces * shape.levels; ++i) {
+            const GLuint framebuffer = framebuffers_.find({*image, i / shape.levels, i % shape.levels});
+            gl::ClearNamedFramebufferfv(framebuffer, GL_COLOR, 0, opaqueBlack);
+        }
+    }
+    return image;
+}
+
+std::unique_ptr<DriverBuffer> OpenGLDriver::createBuffer(UINT size, DWORD usage) {
+    auto buffer = std::make_unique<Buffer>(*context_, size, usage);
+    return buffer->name() ? std::move(buffer) : nullptr;
+}
+
+std::unique_ptr<DriverShader> OpenGLDriver::createShader(const shader::Program& program) {
+    return programs_.create(program);
+}
+
+std::unique_ptr<DriverQuery> OpenGLDriver::createQuery(D3DQUERYTYPE type) {
+    return type == D3DQUERYTYPE_EVENT ? createEventQuery(*context_) : createOcclusionQuery(*context_, samplesPerPixel_);
+}
+
+void OpenGLDriver::write(Surface& surface, const RECT& rect, const void* texels, size_t pitch) {
+    imageOf(surface).write(surface.face(), surface.level(), rect, texels, pitch);
+    changes_ |= textures;
+    if (surface.shape().usage & D3DUSAGE_RENDERTARGET) repairAlpha(surface, rect);
+}
+
+void OpenGLDriver::read(Surface& surface, const image::Texels& into) {
+    context_->activate();
+    gl::BindFramebuffer(GL_READ_FRAMEBUFFER, framebuffers_.find(&surface));
+    gl::PixelStorei(GL_PACK_ALIGNMENT, 1);
+    gl::PixelStorei(GL_PACK_ROW_LENGTH, static_cast<GLint>(into.pitch / into.format->bytes));
+    gl::ReadPixels(0, 0, static_cast<GLsizei>(into.width), static_cast<GLsizei>(into.height),
+                   into.format->transferFormat, into.format->transferType, into.bytes);
+}
+
+void OpenGLDriver::opened(const RECT& rect) {
+    context_->activate();
+    settings_.open(rect);
+    changes_ |= Settings::changedByOpening | textures;
+}
+
+void OpenGLDriver::repairAlpha(const Surface& surface, const RECT& rect) {
+    if (surface.format().reads[3] != '1') return;
+    opened(rect);
+    settings_.setColorMask(8);
+    gl::ClearNamedFramebufferfv(framebuffers_.find(&surface), GL_COLOR, 0, opaqueBlack);
+}
+
+void OpenGLDriver::copy(Surface& source, const RECT& from, Surface& destination, const RECT& to, bool smooth) {
+    const bool depth = source.format().uses & image::depth;
+    const bool stretched = from.right - from.left != to.right - to.left || from.bottom - from.top != to.bottom - to.top;
+    if (stretched && source.isMultisampled()) {
+        // OpenGL does not scale samples: they become pixels first.
+        ImageShape shape = source.shape();
+        shape.quality = 0;
+        Surface pixels(source.device(), shape, false, Lifetime::AtReset::survives);
+        copy(source, from, pixels, from, false);
+        return copy(pixels, from, destination, to, smooth);
+    }
+    opened(to);
+    const GLuint read = depth ? framebuffers_.find({}, &source) : framebuffers_.find(&source);
+    const GLuint draw = depth ? framebuffers_.find({}, &destination) : framebuffers_.find(&destination);
+    const GLbitfield stencil = source.format().uses & image::stencil ? GL_STENCIL_BUFFER_BIT : 0;
+    gl::BlitNamedFramebuffer(read, draw, from.left, from.top, from.right, from.bottom, to.left, to.top, to.right,
+                             to.bottom, depth ? GL_DEPTH_BUFFER_BIT | stencil : GL_COLOR_BUFFER_BIT,
+                             smooth ? GL_LINEAR : GL_NEAREST);
+    imageOf(destination).markDrawn();
+    if (!depth && source.format().reads[3] != '1') repairAlpha(destination, to);
+}
+
+void OpenGLDriver::fill(Surface& surface, const RECT& rect, D3DCOLOR color) {
+    opened(rect);
+    float value[4];
+    setColor(value, color, surface.format());
+    gl::ClearNamedFramebufferfv(framebuffers_.find(&surface), GL_COLOR, 0, value);
+    imageOf(surface).markDrawn();
+}
+
+void OpenGLDriver::clear(State& state, const RECT& rect, DWORD flags, D3DCOLOR color, float z, DWORD stencil) {
+    context_->makeCurrent();
+    applyTargets(state);
+    opened(rect);
+    if (flags & D3DCLEAR_TARGET) {
+        float value[4];
+        setColor(value, color, state.target->format());
+        gl::ClearNamedFramebufferfv(framebuffer_, GL_COLOR, 0, value);
+    }
+    const auto stencilValue = static_cast<GLint>(stencil & 0xFF);
+    if (flags & D3DCLEAR_ZBUFFER && flags & D3DCLEAR_STENCIL) {
+        gl::ClearNamedFramebufferfi(framebuffer_, GL_DEPTH_STENCIL, 0, z, stencilValue);
+    } else if (flags & D3DCLEAR_ZBUFFER) {
+        gl::ClearNamedFramebufferfv(framebuffer_, GL_DEPTH, 0, &z);
+    } else if (flags & D3DCLEAR_STENCIL) {
+        gl::ClearNamedFramebufferiv(framebuffer_, GL_STENCIL, 0, &stencilValue);
+    }
+}
+
+void OpenGLDriver::applyTargets(const State& state) {
+    if (!(state.changes & targets)) return;
+    framebuffer_ = framebuffers_.find(state.target.get(), usableDepth(state));
+    gl::BindFramebuffer(GL_DRAW_FRAMEBUFFER, framebuffer_);
+    Image& image = imageOf(*state.target);
+    image.markDrawn();
+    samplesPerPixel_ = image.samples();
+}
+
+// Puts everything in force that changed since the last draw.
+void OpenGLDriver::apply(State& state, bool callersVertices) {
+    const uint32_t changes = state.changes | std::exchange(changes_, 0);
+    applyTargets(state);
+    settings_.apply(state, changes);
+    if (changes & viewport) {
+        const D3DVIEWPORT9& view = state.viewport;
+        const float area[4] = {static_cast<float>(view.X), static_cast<float>(view.Y), static_cast<float>(view.Width),
+                               static_cast<float>(view.Height)};
+        std::ranges::copy(area, state.vertexConstants.registers.viewport);
+        state.vertexConstants.othersChanged = true;
+    }
+    if (changes & alphaTest) {
+        state.pixelConstants.registers.alphaReference = static_cast<float>(state.render[D3DRS_ALPHAREF] & 0xFF);
+        state.pixelConstants.registers.alphaPasses = (state.render[D3DRS_ALPHAFUNC] - 1) & 7;
+        state.pixelConstants.othersChanged = true;
+    }
+    if (changes & (shaders | alphaTest | textures)) canDraw_ = programs_.use(state);
+    if (canDraw_ && changes & (shaders | alphaTest | textures | vertexLayout)) {
+        vertices_.apply(state, programs_.vertexStage(), callersVertices);
+        const bool ownPointSize = programs_.vertexStage().interface.pointSize;
+        if (ownPointSize != ownPointSize_) {
+            ownPointSize ? gl::Enable(GL_PROGRAM_POINT_SIZE) : gl::Disable(GL_PROGRAM_POINT_SIZE);
+            ownPointSize_ = ownPointSize;
+        }
+    }
+    if (changes & indices) {
+        vertices_.setIndices(state.indices ? static_cast<Buffer*>(&state.indices->storage()) : nullptr);
+    }
+    if (changes & textures) samplers_.applyTextures(state);
+    if (changes & Change::samplers) samplers_.applySamplers(state);
+    if (changes & (textures | targets)) samplers_.refreshLevels(state);
+    state.changes = 0;
+}
+
+void OpenGLDriver::draw(State& state, const DrawCall& call) {
+    context_->activate();
+    const auto count = static_cast<GLsizei>(vertexCount(call.type, call.primitives));
+    if (call.vertices) {
+        vertices_.setCallersVertices(call.vertices, size_t{call.stride} * static_cast<size_t>(count), call.stride);
+        changes_ |= vertexLayout;  // stream 0 becomes another, and behind the draw again
+    }
+    if (state.changes | changes_) apply(state, call.vertices != nullptr);
+    if (call.vertices) changes_ |= vertexLayout;
+    if (!canDraw_) return;
+    vertexConstants_.send(state.vertexConstants, programs_.vertexStage().interface.floats);
+    pixelConstants_.send(state.pixelConstants, programs_.pixelStage().interface.floats);
+
+    drawVertices(state, call, primitiveMode(call.type), call.first, count);
+    const bool lines = call.type == D3DPT_LINELIST || call.type == D3DPT_LINESTRIP;
+    if (lines && state.render[D3DRS_LASTPIXEL] && samplesPerPixel_ == 1) drawLastPixels(state, call, count);
+}
+
+void OpenGLDriver::drawVertices(const State& state, const DrawCall& call, GLenum mode, UINT first, GLsizei count) {
+    if (!call.indexed) return gl::DrawArrays(mode, static_cast<GLint>(first), count);
+    const UINT size = state.indices->bytesPerIndex();
+    gl::DrawElementsBaseVertex(mode, count, size == 4 ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT,
+                               reinterpret_cast<const void*>(size_t{first} * size), call.baseVertex);
+}
+
+// OpenGL leaves out the pixel where a line ends: it is drawn as a point.
+void OpenGLDriver::drawLastPixels(const State& state, const DrawCall& call, GLsizei count) {
+    settings_.setPointSize(1);
+    changes_ |= rasterizing;
+    if (call.type == D3DPT_LINESTRIP) {
+        drawVertices(state, call, GL_POINTS, call.first + static_cast<UINT>(count) - 1, 1);
+    } else if (call.indexed) {
+        drawVertices(state, call, GL_POINTS, call.first, count);  // where lines begin, too: there is no way around
+    } else {
+        vertices_.setStep(2, call.first + 1);
+        gl::DrawArrays(GL_POINTS, 0, count / 2);
+        vertices_.setStep(1, 0);
+    }
+}
+
+void OpenGLDriver::present(const Presentation& presentation) {
+    context_->makeCurrent();
+    show(presentation);
+    if (presentation.refreshRate > 0) presenter_.waitForRefresh(presentation.refreshRate);
+}
+
+void OpenGLDriver::show(const Presentation& presentation) {
+    const auto window = presenter_.prepare(presentation.window);
+    if (!window) return;
+    const RECT place = presentation.destination
+                           ? *presentation.destination
+                           : RECT{0, 0, static_cast<LONG>(window->width), static_cast<LONG>(window->height)};
+    const auto width = static_cast<UINT>(place.right - place.left);
+    const auto height = static_cast<UINT>(place.bottom - place.top);
+    if (place.left >= place.right || place.top >= place.bottom || width > largestPicture || height > largestPicture) {
+        return;
+    }
+    Surface* picture = &presentation.picture;
+    RECT source = presentation.source;
+    if (picture->isMultisampled() || width != static_cast<UINT>(source.right - source.left) ||
+        height != static_cast<UINT>(source.bottom - source.top)) {
+        if (!stretched_ || stretched_->shape().width != width || stretched_->shape().height != height) {
+            ImageShape shape = picture->shape();
+            shape.width = width;
+            shape.height = height;
+            shape.quality = 0;
+            stretched_ = std::make_unique<Surface>(picture->device(), shape, false, Lifetime::AtReset::survives);
+        }
+        copy(*picture, source, *stretched_, stretched_->area(), true);
+        picture = stretched_.get();
+        source = picture->area();
+    }
+    uint8_t* pixels = presenter_.memory(width, height);
+    gl::BindFramebuffer(GL_READ_FRAMEBUFFER, framebuffers_.find(picture));
+    gl::PixelStorei(GL_PACK_ROW_LENGTH, 0);
+    gl::ReadPixels(source.left, source.top, static_cast<GLsizei>(width), static_cast<GLsizei>(height), GL_BGRA,
+                   GL_UNSIGNED_INT_8_8_8_8_REV, pixels);
+    if (presentation.gamma) applyGamma({pixels, size_t{width} * height * 4}, *presentation.gamma);
+    presenter_.show(place.left, place.top, width, height);
+}
+
+}  // namespace
+
+std::unique_ptr<Driver> createDriver() {
+    std::unique_ptr<Context> context = Context::create();
+    return context ? std::make_unique<OpenGLDriver>(std::move(context)) : nullptr;
+}
+
+}  // namespace device::opengl

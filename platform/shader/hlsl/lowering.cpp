@@ -1,0 +1,582 @@
+#include "shader/hlsl/lowering.h"
+
+#include <algorithm>
+#include <iterator>
+#include <string>
+#include <utility>
+
+namespace shader::hlsl {
+
+namespace {
+
+// Bounds for texts that would compute for ever, or fill the memory.
+constexpr uint32_t mostSteps = 4'000'000;
+constexpr size_t mostNumbers = 1 << 20;
+constexpr uint32_t deepestNesting = 3000;  // of the functions here
+constexpr uint32_t mostTurns = 4096;
+constexpr uint32_t mostInputs = 256;
+// An unrolled loop that has grown so far stays a loop where the profile has them: it would not fit anyway.
+constexpr size_t mostUnrolledNumbers = 8000;
+constexpr uint32_t longestLoop = 255;  // what one `rep` can count
+
+constexpr uint32_t running = 0;  // the slot that tells whether the statement at hand is reached
+
+constexpr struct {
+    std::string_view name;
+    uint8_t usage;
+} usages[] = {
+    {"POSITION", D3DDECLUSAGE_POSITION},
+    {"BLENDWEIGHT", D3DDECLUSAGE_BLENDWEIGHT},
+    {"BLENDINDICES", D3DDECLUSAGE_BLENDINDICES},
+    {"NORMAL", D3DDECLUSAGE_NORMAL},
+    {"PSIZE", D3DDECLUSAGE_PSIZE},
+    {"TEXCOORD", D3DDECLUSAGE_TEXCOORD},
+    {"TANGENT", D3DDECLUSAGE_TANGENT},
+    {"BINORMAL", D3DDECLUSAGE_BINORMAL},
+    {"TESSFACTOR", D3DDECLUSAGE_TESSFACTOR},
+    {"POSITIONT", D3DDECLUSAGE_POSITIONT},
+    {"COLOR", D3DDECLUSAGE_COLOR},
+    {"FOG", D3DDECLUSAGE_FOG},
+    {"DEPTH", D3DDECLUSAGE_DEPTH},
+    {"SAMPLE", D3DDECLUSAGE_SAMPLE},
+    {"VFACE", usageFace},
+    {"VPOS", usagePixel},
+};
+
+}  // namespace
+
+// Stands in everything that calls itself: the stack is limited, and so is the time.
+Lowering::Nesting::Nesting(Lowering& lowering, Place place) : lowering(lowering) {
+    lowering.count(place);
+    if (++lowering.nesting_ > deepestNesting)
+        lowering.messages_.error(place, "functions and expressions are nested too deeply");
+}
+
+Lowering::Lowering(Code& code, Arena& arena, const Names& names, Messages& messages, bool keepLoops)
+    : code_(code),
+      graph_(code.graph),
+      arena_(arena),
+      on_(code.graph, arena),
+      names_(names),
+      messages_(messages),
+      keepLoops_(keepLoops),
+      rowMajor_(code.rowMajor) {}
+
+void Lowering::run(const Syntax& syntax, Function& entry) {
+    for (Function* function : syntax.functions) function->active = false;
+    slots_ = {Graph::truth};
+    stamps_ = {0};
+    lanes_ = {0};
+    if (!entry.body) messages_.error(entry.place, "the function has no body");
+    Frame frame{0, allocate(vectorType(Base::Bool, 1)), 0, nullptr};
+    slots_[frame.returned] = Graph::falsehood;
+    frame_ = &frame;
+    for (Variable* global : syntax.globals) {
+        global->slot = noSlot;
+        if (global->storage == Storage::Static && global->used) declare(*global);
+    }
+    for (Variable* parameter : entry.parameters) {
+        parameter->slot = noSlot;
+        if (parameter->storage == Storage::Uniform) continue;
+        parameter->slot = allocate(parameter->type);
+        if (parameter->input) readInput(parameter->type, parameter->slot, parameter->semantic, *parameter);
+    }
+    frame.result = allocate(entry.result);
+    execute(entry.body);
+    if (entry.result->size) writeOutputs(entry.result, frame.result, entry.semantic, entry.place);
+    for (const Variable* parameter : entry.parameters) {
+        if (parameter->output) writeOutputs(parameter->type, parameter->slot, parameter->semantic, parameter->place);
+    }
+    code_.kills = on_.kills;
+    const auto declare = [&](const Variable* variable) {
+        if (variable->storage == Storage::Uniform && variable->slot != noSlot) code_.declared.push_back(variable->slot);
+    };
+    std::ranges::for_each(syntax.globals, declare);
+    std::ranges::for_each(entry.parameters, declare);
+    frame_ = nullptr;
+}
+
+void Lowering::count(Place place) {
+    if (++steps_ > mostSteps || graph_.nodes().size() > mostNumbers) {
+        messages_.error(place, "the shader takes too long to compile");
+    }
+}
+
+// Inputs and outputs
+
+uint8_t Lowering::usageOf(const Semantic& semantic, Place place) const {
+    const std::string_view name = names_.text(semantic.name);
+    const auto found = std::ranges::find(usages, name, [](const auto& row) { return row.name; });
+    if (found == std::end(usages)) {
+        messages_.error(place,
+                        name.empty() ? "a semantic is missing" : "there is no semantic '" + std::string(name) + "'");
+    }
+    return found->usage;
+}
+
+// A semantic on something larger than a vector counts on from part to part.
+void Lowering::readInput(const Type* type, uint32_t slot, Semantic semantic, const Variable& parameter) {
+    if (type->structure && !type->element) {
+        for (const Member& member : type->structure->members) {
+            readInput(member.type, slot + member.offset, member.semantic.name ? member.semantic : semantic, parameter);
+        }
+        return;
+    }
+    const uint32_t rows = type->element ? type->count() : type->rows;
+    if (rows) {
+        const Type* const row = type->element ? type->element : vectorType(type->base, type->columns);
+        for (uint32_t i = 0; i < rows; ++i) {
+            readInput(row, slot + i * row->size, semantic, parameter);
+            ++semantic.index;
+        }
+        return;
+    }
+    if (!type->isNumeric()) messages_.error(parameter.place, "textures and samplers are no inputs");
+    const uint8_t usage = usageOf(semantic, parameter.place);
+    const auto known = std::ranges::find_if(
+        code_.inputs, [&](const Port& port) { return port.usage == usage && port.index == semantic.index; });
+    const uint32_t input = static_cast<uint32_t>(known - code_.inputs.begin());
+    if (known == code_.inputs.end()) {
+        if (code_.inputs.size() == mostInputs) messages_.error(parameter.place, "there are too many inputs");
+        code_.inputs.push_back({usage, static_cast<uint8_t>(semantic.index), static_cast<uint8_t>(type->columns)});
+    }
+    for (uint32_t i = 0; i < type->columns; ++i) {
+        const Ref number = usage == usageFace
+                               ? graph_.leaf(Op::Face, 0)
+                               : graph_.leaf(Op::Input, input * 4 + i, 0, type->base == Base::Int ? Whole : 0);
+        slots_[slot + i] = type->base == Base::Bool ? negated(graph_.equal(number, Graph::zero)) : number;
+    }
+}
+
+void Lowering::writeOutputs(const Type* type, uint32_t slot, Semantic semantic, Place place) {
+    if (type->structure && !type->element) {
+        for (const Member& member : type->structure->members) {
+            writeOutputs(member.type, slot + member.offset, member.semantic.name ? member.semantic : semantic,
+                         member.place);
+        }
+        return;
+    }
+    const uint32_t rows = type->element ? type->count() : type->rows;
+    if (rows) {
+        const Type* const row = type->element ? type->element : vectorType(type->base, type->columns);
+        for (uint32_t i = 0; i < rows; ++i) {
+            writeOutputs(row, slot + i * row->size, semantic, place);
+            ++semantic.index;
+        }
+        return;
+    }
+    if (!type->isNumeric()) messages_.error(place, "textures and samplers are no outputs");
+    Port port{usageOf(semantic, place), static_cast<uint8_t>(semantic.index), static_cast<uint8_t>(type->columns)};
+    for (const Port& other : code_.outputs) {
+        if (other.usage == port.usage && other.index == port.index) {
+            messages_.error(place, "two outputs have the semantic '" + std::string(names_.text(semantic.name)) +
+                                       std::to_string(semantic.index) + "'");
+        }
+    }
+    if (code_.outputs.size() == mostInputs) messages_.error(place, "there are too many outputs");
+    bool any = false;
+    for (uint32_t i = 0; i < type->columns; ++i) {
+        port.parts[i] = read(slot + i);
+        any = any || port.parts[i] != Graph::undefined;
+        if (isTest(port.parts[i])) port.parts[i] = graph_.number(port.parts[i]);
+    }
+    if (!any) {
+        messages_.warning(place, "the output '" + std::string(names_.text(semantic.name)) +
+                                     std::to_string(semantic.index) + "' never gets a value");
+    }
+    code_.outputs.push_back(port);
+}
+
+// Variables
+
+uint32_t Lowering::allocate(const Type* type) {
+    const uint32_t first = static_cast<uint32_t>(slots_.size());
+    const uint32_t size = first + type->size;
+    if (size > mostNumbers) messages_.error({}, "the shader's variables are too large");
+    slots_.resize(size, Graph::undefined);
+    if (stamps_.size() < size) {
+        stamps_.resize(size * 2);
+        lanes_.resize(size * 2);
+    }
+    const uint32_t width = type->isNumeric() ? type->columns : 0;
+    const Type* part = type;
+    while (part->element) part = part->element;
+    const uint32_t step = width ? width : part->isNumeric() ? part->columns : 0;
+    if (step) {
+        for (uint32_t i = 0; i < type->size; ++i) lanes_[first + i] = static_cast<uint8_t>(i % step);
+        return first;
+    }
+    if (part->structure) {
+        for (uint32_t element = 0; element < type->size; element += part->size) {
+            for (const Member& member : part->structure->members) {
+                const uint32_t columns = member.type->isNumeric() ? member.type->columns : 1;
+                for (uint32_t i = 0; i < member.type->size; ++i) {
+                    lanes_[first + element + member.offset + i] = static_cast<uint8_t>(i % columns);
+                }
+            }
+        }
+    }
+    return first;
+}
+
+void Lowering::declare(Variable& variable) {
+    const Value value = variable.initial ? evaluate(variable.initial) : Value();
+    variable.slot = allocate(variable.type);
+    for (uint32_t i = 0; i < value.count; ++i) slots_[variable.slot + i] = value.refs[i];
+}
+
+void Lowering::write(uint32_t slot, Ref value) {
+    if (!regions_.empty() && stamps_[slot] != stamp_) {
+        changes_.push_back({slot, slots_[slot], stamps_[slot]});
+        stamps_[slot] = stamp_;
+    }
+    slots_[slot] = value;
+}
+
+// Conditions
+
+bool Lowering::isTest(Ref ref) const {
+    const Op op = graph_[ref].op;
+    return op == Op::Test || op == Op::Truth;
+}
+
+Ref Lowering::choose(Ref condition, Ref a, Ref b) {
+    if (a == b) return a;
+    if (b == Graph::undefined) return a;
+    if (a == Graph::undefined) return b;
+    return isTest(a) ? graph_.selectTest(condition, a, b) : graph_.select(condition, a, b);
+}
+
+// Until `leave`, what happens is only true when `condition` is.
+void Lowering::enter(Ref condition) {
+    regions_.push_back({on_.running, stamp_, changes_.size(), static_cast<uint32_t>(slots_.size())});
+    stamp_ = ++lastStamp_;
+    on_.running = graph_.both(on_.running, condition);
+}
+
+std::vector<Lowering::Change> Lowering::leave() {
+    const Region region = regions_.back();
+    regions_.pop_back();
+    std::vector<Change> changes;
+    for (size_t i = changes_.size(); i-- > region.firstChange;) {
+        Change& change = changes_[i];
+        stamps_[change.slot] = change.stamp;
+        if (change.slot >= region.slots) continue;  // the variable is gone
+        changes.push_back({change.slot, slots_[change.slot], 0});
+        slots_[change.slot] = change.before;
+    }
+    changes_.resize(region.firstChange);
+    std::ranges::sort(changes, {}, &Change::slot);
+    stamp_ = region.outerStamp;
+    on_.running = region.outerRunning;
+    return changes;
+}
+
+// Both lists are sorted, so that the components of a vector follow each other.
+void Lowering::merge(Ref condition, const std::vector<Change>& yes, const std::vector<Change>& no) {
+    uint32_t last = 0;
+    for (size_t i = 0, k = 0; i < yes.size() || k < no.size();) {
+        const bool first = i < yes.size() && (k == no.size() || yes[i].slot <= no[k].slot);
+        const uint32_t slot = first ? yes[i].slot : no[k].slot;
+        const Ref a = first ? yes[i++].before : read(slot);
+        const Ref b = k < no.size() && no[k].slot == slot ? no[k++].before : read(slot);
+        if (slot != last + 1 || lanes_[slot] == 0) graph_.nextBundle();
+        graph_.setLane(lanes_[slot]);
+        last = slot;
+        write(slot, choose(condition, a, b));
+    }
+}
+
+// Statements
+
+void Lowering::execute(const Statement* statement) {
+    if (!statement) return;
+    const Nesting nesting(*this, statement->place);
+    switch (statement->kind) {
+        case StatementKind::Expression: evaluate(statement->expression); break;
+        case StatementKind::Declare: declare(*statement->variable); break;
+        case StatementKind::Declarations: executeAll(statement->parts, 0); break;
+        case StatementKind::Block: {
+            const uint32_t mark = static_cast<uint32_t>(slots_.size());
+            executeAll(statement->parts, 0);
+            release(mark);
+            break;
+        }
+        case StatementKind::If: executeIf(*statement); break;
+        case StatementKind::Loop: executeLoop(*statement); break;
+        case StatementKind::Return: {
+            if (statement->expression) {
+                const Value value = evaluate(statement->expression);
+                for (uint32_t i = 0; i < value.count; ++i) write(frame_->result + i, value.refs[i]);
+            }
+            write(frame_->returned, Graph::truth);
+            for (size_t i = frame_->loops; i < loops_.size(); ++i) write(loops_[i], Graph::falsehood);
+            write(running, Graph::falsehood);
+            break;
+        }
+        case StatementKind::Break:
+        case StatementKind::Continue:
+            if (loops_.size() == frame_->loops) messages_.error(statement->place, "there is no loop here to leave");
+            if (statement->kind == StatementKind::Break) write(loops_.back(), Graph::falsehood);
+            write(running, Graph::falsehood);
+            break;
+        case StatementKind::Discard: on_.kill(on_.negate(on_.literal(1))); break;
+    }
+}
+
+// After a `return` that only some pixels reach, what follows counts for the others.
+void Lowering::executeAll(const List<Statement*>& statements, uint32_t first) {
+    for (uint32_t i = first; i < statements.count; ++i) {
+        execute(statements[i]);
+        const Ref reached = read(running);
+        if (reached == Graph::truth) continue;
+        if (reached == Graph::falsehood || i + 1 == statements.count) return;
+        enter(reached);
+        write(running, Graph::truth);
+        executeAll(statements, i + 1);
+        merge(reached, leave(), {});
+        return;
+    }
+}
+
+void Lowering::executeIf(const Statement& statement) {
+    const Ref condition = evaluate(statement.expression)[0];
+    if (condition == Graph::truth) return execute(statement.body);
+    if (condition == Graph::falsehood) return execute(statement.other);
+    const uint32_t mark = static_cast<uint32_t>(slots_.size());
+    std::vector<Change> changes[2];
+    const Statement* const branches[] = {statement.body, statement.other};
+    for (int i = 0; i < 2; ++i) {
+        if (!branches[i]) continue;
+        enter(i == 0 ? condition : negated(condition));
+        execute(branches[i]);
+        release(mark);
+        changes[i] = leave();
+    }
+    merge(condition, changes[0], changes[1]);
+}
+
+// Loops
+
+void Lowering::executeLoop(const Statement& loop) {
+    const uint32_t mark = static_cast<uint32_t>(slots_.size());
+    code_.hasLoops = true;
+    execute(loop.first);
+    const uint32_t kept = static_cast<uint32_t>(slots_.size());  // the counter can be read behind the loop
+    loops_.push_back(allocate(vectorType(Base::Bool, 1)));
+    slots_[loops_.back()] = Graph::truth;
+    const bool canKeep = loopDepth_ < graph_.profile().loopDepth;
+    const bool wantsToKeep = canKeep && (keepLoops_ || loop.keep);
+    if (wantsToKeep || !unroll(loop)) {
+        if (!canKeep) {
+            messages_.error(loop.place,
+                            "this loop can't be unrolled, and the profile has no loops: how often it turns "
+                            "must be known");
+        }
+        keep(loop);
+    }
+    loops_.pop_back();
+    release(loop.first ? kept : mark);
+    // A return in the loop ends what follows it, a break does not.
+    write(running, negated(read(frame_->returned)));
+}
+
+// One turn; what follows it is for those that go on.
+void Lowering::turn(const Statement& loop) {
+    const uint32_t mark = static_cast<uint32_t>(slots_.size());
+    execute(loop.body);
+    release(mark);
+    write(running, Graph::truth);
+    if (loop.step) evaluate(loop.step);
+}
+
+// False when it never ends, or grows too long for a profile that could keep it; nothing has happened then.
+bool Lowering::unroll(const Statement& loop) {
+    const size_t numbers = graph_.nodes().size();
+    const uint32_t looping = loops_.back();
+    const bool canKeep = loopDepth_ < graph_.profile().loopDepth;
+    // What follows a turn that may be the last one happens within its condition: there the counter is still known.
+    std::vector<Ref> conditions = {Graph::truth};
+    enter(Graph::truth);
+    const auto require = [&](Ref condition) {
+        if (condition == Graph::truth) return;
+        conditions.push_back(condition);
+        enter(condition);
+        write(looping, Graph::truth);
+    };
+    for (uint32_t turns = 0;; ++turns) {
+        count(loop.place);
+        if (read(looping) == Graph::falsehood) break;
+        require(read(looping));
+        if (loop.expression && !(loop.testsLast && turns == 0)) {
+            const Ref holds = evaluate(loop.expression)[0];
+            if (holds == Graph::falsehood) break;
+            require(holds);
+        }
+        if (turns == mostTurns || (canKeep && graph_.nodes().size() > numbers + mostUnrolledNumbers)) {
+            while (!conditions.empty()) {
+                leave();
+                conditions.pop_back();
+            }
+            return false;
+        }
+        turn(loop);
+    }
+    while (!conditions.empty()) {
+        const Ref condition = conditions.back();
+        conditions.pop_back();
+        merge(condition, leave(), {});
+    }
+    return true;
+}
+
+// A loop that stays one. What its turns change is carried from one to the next.
+void Lowering::keep(const Statement& loop) {
+    const uint32_t looping = loops_.back();
+    const auto runBody = [&] {
+        const uint32_t mark = static_cast<uint32_t>(slots_.size());
+        execute(loop.body);
+        release(mark);
+        write(running, Graph::truth);
+    };
+    const auto testLast = [&] {
+        if (loop.testsLast) write(looping, graph_.both(read(looping), evaluate(loop.expression)[0]));
+    };
+    // First for nothing, to see which variables that are, and how often the loop turns.
+    const size_t kills = on_.kills.size();
+    enter(Graph::truth);
+    if (loop.expression && !loop.testsLast) evaluate(loop.expression);
+    runBody();
+    testLast();
+    std::vector<Change> changes = leave();
+    on_.kills.resize(kills);
+    enter(Graph::truth);
+    if (loop.step) evaluate(loop.step);
+    bool counted = loop.expression && !loop.testsLast;
+    for (const Change& step : leave()) {
+        const auto same = std::ranges::lower_bound(changes, step.slot, {}, &Change::slot);
+        if (same != changes.end() && same->slot == step.slot) {
+            counted = false;
+        } else {
+            changes.insert(same, step);
+        }
+    }
+    std::erase_if(changes, [](const Change& change) { return change.slot == running; });
+    uint32_t turns = 0;
+    if (counted) {
+        enter(Graph::truth);
+        for (;; ++turns) {
+            count(loop.place);
+            const Ref holds = evaluate(loop.expression)[0];
+            if (holds == Graph::falsehood) break;
+            counted = holds == Graph::truth && turns < mostTurns;
+            if (!counted) break;
+            if (loop.step) evaluate(loop.step);
+        }
+        leave();
+        if (counted && turns == 0) return;
+    }
+    uint32_t copies = 1;  // of the body in one turn
+    if (counted) {
+        while (turns % copies || turns / copies > longestLoop) ++copies;
+        turns /= copies;
+    } else {
+        turns = longestLoop;
+    }
+
+    const uint32_t number = graph_.beginLoop(turns, keptLoop_);
+    const uint32_t outer = std::exchange(keptLoop_, number);
+    ++loopDepth_;
+    enter(Graph::truth);
+    std::vector<Ref> carried;
+    for (const Change& change : changes) {
+        const Ref before = read(change.slot);
+        graph_.nextBundle();
+        graph_.setLane(lanes_[change.slot]);
+        if (isTest(change.before)) {
+            carried.push_back(graph_.carry(number, before < 2 ? Graph::zero : graph_.number(before), Bit));
+            write(change.slot, negated(graph_.greaterEqual(Graph::zero, carried.back())));
+        } else {
+            carried.push_back(graph_.carry(number, before, 0));
+            write(change.slot, carried.back());
+        }
+    }
+    Ref goesOn = read(looping);
+    if (!counted && loop.expression && !loop.testsLast) goesOn = graph_.both(goesOn, evaluate(loop.expression)[0]);
+    if (goesOn != Graph::truth && !findInstruction(Opcode::breakc, 1, graph_.profile().model)) {
+        messages_.error(loop.place, "how often this loop turns must be known for the profile");
+    }
+    graph_.stopLoop(number, negated(goesOn));
+    for (uint32_t i = 0; i < copies; ++i) {
+        runBody();
+        testLast();
+        if (loop.step) evaluate(loop.step);
+    }
+    for (size_t i = 0; i < changes.size(); ++i) {
+        const Ref after = read(changes[i].slot);
+        graph_.nextBundle();
+        graph_.setLane(lanes_[changes[i].slot]);
+        graph_.carried[graph_[carried[i]].data].next = isTest(after) ? graph_.number(after) : after;
+    }
+    leave();
+    graph_.endLoop(number);
+    --loopDepth_;
+    keptLoop_ = outer;
+    for (size_t i = 0; i < changes.size(); ++i) {
+        const Ref last = graph_.afterLoop(carried[i]);
+        write(changes[i].slot, isTest(changes[i].before) ? negated(graph_.greaterEqual(Graph::zero, last)) : last);
+    }
+}
+
+// Functions
+
+Value Lowering::call(const Expression& call) {
+    Function& function = *call.function;
+    if (!function.body) {
+        messages_.error(call.place, "the function '" + std::string(names_.text(function.name)) + "' has no body");
+    }
+    if (function.active) {
+        messages_.error(call.place,
+                        "'" + std::string(names_.text(function.name)) + "' calls itself: shaders can't do that");
+    }
+    std::vector<Value> arguments;
+    for (uint32_t i = 0; i < call.arguments.count; ++i) {
+        const Variable& parameter = *function.parameters[i];
+        if (parameter.input) {
+            const Expression* const argument = call.arguments[i];
+            arguments.push_back(convert(evaluate(argument), argument->type, parameter.type));
+        } else {
+            arguments.emplace_back();
+        }
+    }
+    const uint32_t mark = static_cast<uint32_t>(slots_.size());
+    for (uint32_t i = 0; i < arguments.size(); ++i) {
+        Variable& parameter = *function.parameters[i];
+        parameter.slot = allocate(parameter.type);
+        for (uint32_t k = 0; k < arguments[i].count; ++k) slots_[parameter.slot + k] = arguments[i].refs[k];
+    }
+    Frame frame{allocate(function.result), allocate(vectorType(Base::Bool, 1)), loops_.size(), frame_};
+    slots_[frame.returned] = Graph::falsehood;
+    frame_ = &frame;
+    function.active = true;
+    execute(function.body);
+    function.active = false;
+    frame_ = frame.outer;
+    write(running, Graph::truth);
+
+    const Value result = on_.make(function.result->size, function.result->columns);
+    for (uint32_t i = 0; i < result.count; ++i) result.refs[i] = read(frame.result + i);
+    std::vector<Value> outputs(arguments.size());
+    for (uint32_t i = 0; i < arguments.size(); ++i) {
+        const Variable& parameter = *function.parameters[i];
+        if (parameter.output) outputs[i] = load({.variable = &parameter}, parameter.type);
+    }
+    release(mark);
+    for (uint32_t i = 0; i < arguments.size(); ++i) {
+        if (!function.parameters[i]->output) continue;
+        store(call.arguments[i], convert(outputs[i], function.parameters[i]->type, call.arguments[i]->type));
+    }
+    return result;
+}
+
+}  // namespace shader::hlsl

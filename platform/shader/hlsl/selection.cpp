@@ -1,0 +1,171 @@
+#include "shader/hlsl/selection.h"
+
+#include <utility>
+
+namespace shader::hlsl {
+
+namespace {
+
+bool canSaturate(Op op) {
+    return op >= Op::Add && op <= Op::Dot4 && op != Op::Saturate && op != Op::Sine && op != Op::Cosine;
+}
+
+}  // namespace
+
+template <class Function>
+void Selection::forOperands(const Node& node, Function function) {
+    const Ref operands[] = {node.a, node.b, node.c, node.d};
+    for (int i = 0; i < operandCount(node.op); ++i) function(operands[i]);
+}
+
+Selection::Selection(Code& code)
+    : graph_(code.graph),
+      uses_(code.graph.nodes().size()),
+      flipped_(code.graph.nodes().size()),
+      loops_(code.graph.loops.size()) {
+    for (const Port& output : code.outputs) {
+        for (uint32_t i = 0; i < output.size; ++i) use(output.parts[i]);
+    }
+    for (const Ref kill : code.kills) use(kill);
+    for (uint32_t i = static_cast<uint32_t>(uses_.size()); i-- > 0;) {
+        if (!uses_[i]) continue;
+        joinSaturate(i);
+        joinProduct(i);
+        orderOperands(i);
+    }
+    flipSigns(code);
+}
+
+void Selection::use(Ref ref) {
+    if (uses_[indexOf(ref)]++) return;
+    open_.push_back(indexOf(ref));
+    while (!open_.empty()) {
+        const Node node = graph_.nodes()[open_.back()];
+        open_.pop_back();
+        const auto need = [&](Ref operand) {
+            if (!uses_[indexOf(operand)]++) open_.push_back(indexOf(operand));
+        };
+        forOperands(node, need);
+        if (node.op != Op::Phi && node.op != Op::Exit) continue;
+        // A value of a loop needs what begins it, what each turn makes of it, and the loop's end.
+        const Graph::Carried& carried = graph_.carried[node.data];
+        if (node.op == Op::Exit) {
+            need(carried.inside);
+            continue;
+        }
+        need(carried.first);
+        need(carried.next);
+        if (!std::exchange(loops_[carried.loop], 1)) need(graph_.loops[carried.loop].stop);
+    }
+}
+
+void Selection::drop(Ref ref) {
+    if (--uses_[indexOf(ref)]) return;
+    const Node node = graph_.nodes()[indexOf(ref)];
+    forOperands(node, [&](Ref operand) { drop(operand); });
+}
+
+Ref Selection::duplicate(Ref ref) {
+    const Node node = graph_[ref];
+    const Ref result = replace(ref, node) | (ref & 1);
+    flipped_.back() = flipped_[indexOf(ref)];
+    return result;
+}
+
+Ref Selection::replace(Ref ref, const Node& node) {
+    forOperands(node, [&](Ref operand) { ++uses_[indexOf(operand)]; });
+    flipped_.push_back(0);
+    uses_.push_back(1);
+    graph_.nodes().push_back(node);
+    drop(ref);
+    return static_cast<Ref>(graph_.nodes().size() - 1) * 2;
+}
+
+void Selection::joinSaturate(uint32_t index) {
+    Node& node = graph_.nodes()[index];
+    if (node.op != Op::Saturate) return;
+    const Ref from = node.a;
+    const Node inner = graph_[from];
+    if (uses_[indexOf(from)] > 1 || !canSaturate(inner.op) || inner.saturated || inner.loop != node.loop) return;
+    Node joined = inner;
+    if (isNegated(from)) {
+        if (inner.op == Op::Add) {
+            joined.b = negated(joined.b);
+        } else if (inner.op != Op::Multiply) {
+            return;
+        }
+        joined.a = negated(joined.a);
+    }
+    joined.saturated = true;
+    joined.bundle = node.bundle;
+    joined.lane = node.lane;
+    node = joined;
+    uses_[indexOf(from)] = 0;
+}
+
+void Selection::joinProduct(uint32_t index) {
+    Node& node = graph_.nodes()[index];
+    if (node.op != Op::Add) return;
+    const auto isProduct = [&](Ref ref) { return graph_[ref].op == Op::Multiply && !graph_[ref].saturated; };
+    Ref product = node.a, rest = node.b;
+    if (!isProduct(product) || (isProduct(rest) && uses_[indexOf(rest)] == 1 && uses_[indexOf(product)] > 1)) {
+        std::swap(product, rest);
+    }
+    if (!isProduct(product)) return;
+    const Node factors = graph_[product];
+    ++uses_[indexOf(factors.a)];
+    ++uses_[indexOf(factors.b)];
+    drop(product);
+    node.op = Op::MultiplyAdd;
+    node.a = factors.a ^ (product & 1);
+    node.b = factors.b;
+    node.c = rest;
+}
+
+// Equal operations should look equal: registers first, then constants, and a sign rather on a literal than on its
+// factor.
+void Selection::orderOperands(uint32_t index) {
+    Node& node = graph_.nodes()[index];
+    const auto rank = [&](Ref ref) {
+        const Op op = graph_[ref].op;
+        return op == Op::Literal                          ? 4
+               : op == Op::Uniform || op == Op::UniformAt ? 3
+               : op == Op::Input                          ? 2
+                                                          : op == Op::Part;
+    };
+    const bool product = node.op == Op::Multiply || node.op == Op::MultiplyAdd;
+    if (!product && node.op != Op::Add && node.op != Op::Minimum && node.op != Op::Maximum) return;
+    if (rank(node.a) > rank(node.b)) std::swap(node.a, node.b);
+    if (product && isNegated(node.a) && graph_.isLiteral(node.b)) {
+        node.a = negated(node.a);
+        node.b = negated(node.b);
+    }
+}
+
+// Where every reader wants the negated number, it is computed like that: not all readers can turn a sign.
+void Selection::flipSigns(const Code& code) {
+    std::vector<uint32_t> wanted(uses_.size());
+    for (const Port& output : code.outputs) {
+        for (uint32_t i = 0; i < output.size; ++i) wanted[indexOf(output.parts[i])] += output.parts[i] & 1;
+    }
+    std::vector<Node>& nodes = graph_.nodes();
+    for (uint32_t i = 0; i < nodes.size(); ++i) {
+        if (!uses_[i]) continue;
+        forOperands(nodes[i], [&](Ref operand) { wanted[indexOf(operand)] += operand & 1; });
+    }
+    for (uint32_t i = static_cast<uint32_t>(nodes.size()); i-- > 0;) {
+        Node& node = nodes[i];
+        if (!uses_[i] || wanted[i] != uses_[i] || node.saturated) continue;
+        if (node.op != Op::Multiply && node.op != Op::Add && node.op != Op::MultiplyAdd) continue;
+        flipped_[i] = true;
+        const auto turn = [&](Ref& operand) {
+            wanted[indexOf(operand)] += isNegated(operand) ? -1 : 1;
+            operand = negated(operand);
+        };
+        turn(node.op != Op::Add && graph_.isLiteral(node.b) ? node.b : node.a);
+        if (node.op == Op::Add) turn(node.b);
+        if (node.op == Op::MultiplyAdd) turn(node.c);
+    }
+}
+
+}  // namespace shader::hlsl

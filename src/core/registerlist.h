@@ -1,0 +1,62 @@
+#pragma once
+
+#include "norvane/base.h"
+
+#include <d3d9.h>
+#include <span>
+
+namespace renderer {
+
+// Where a shader keeps a named value, as the byte lists that are written when the shader is made and walked before each
+// draw. Lists carry neither names nor lengths: writer and reader go through the same values in the same order.
+//
+//   register list   one entry for each register set that the value is used in:
+//                   kind (1 float, 2 integer, 3 bool; 0x80: another entry follows), register (2 bytes),
+//                   and for matrices the number of registers (1 byte)
+//   sampler list    sampler + 1 (0x80: another follows), a byte each
+//
+// A single 0 is an empty list: the shader does not use the value.
+
+enum class ShaderStage : uint8_t { vertex, pixel };
+
+// Reads lists one after the other. They come from cache files: what lies behind their end reads as 0, an empty list.
+class RegisterListReader {
+public:
+    RegisterListReader() = default;
+    explicit RegisterListReader(std::span<const uint8_t> bytes)
+        : current_(bytes.data()), end_(bytes.data() + bytes.size()) {}
+
+    uint8_t readListByte() { return current_ < end_ ? *current_++ : 0; }
+    uint16_t readRegister() {
+        const uint8_t low = readListByte();
+        return static_cast<uint16_t>(low | readListByte() << 8);
+    }
+    // A length among the lists: one byte, or 0xFF and four.
+    uint32_t readListCount();
+    bool atEnd() const { return current_ == end_; }
+
+private:
+    const uint8_t* current_ = nullptr;
+    const uint8_t* end_ = nullptr;
+};
+
+// Reads one list and sets the value into every register that it names. Missing components are (0, 0, 1); integers are
+// cut towards zero; a bool is whether the first component is not 0. Matrices go column by column.
+void setConstant(IDirect3DDevice9& device, ShaderStage stage, RegisterListReader& list, bool value);
+void setConstant(IDirect3DDevice9& device, ShaderStage stage, RegisterListReader& list, int32_t value);
+void setConstant(IDirect3DDevice9& device, ShaderStage stage, RegisterListReader& list, float value);
+void setConstant(IDirect3DDevice9& device, ShaderStage stage, RegisterListReader& list, const CVector4& value);
+void setConstant(IDirect3DDevice9& device, ShaderStage stage, RegisterListReader& list, const CVector3& value);
+void setConstant(IDirect3DDevice9& device, ShaderStage stage, RegisterListReader& list, const ColorRGB& value);
+void setConstant(IDirect3DDevice9& device, ShaderStage stage, RegisterListReader& list, const CMatrix& value);
+void setConstant(IDirect3DDevice9& device, ShaderStage stage, RegisterListReader& list, const CMatrix4& value);
+
+// One register of one set, with the same conversions.
+void setRegister(IDirect3DDevice9& device, ShaderStage stage, uint32_t registerSet, uint32_t index,
+                 const CVector4& value);
+
+void setTextureOnSamplers(IDirect3DDevice9& device, RegisterListReader& list, IDirect3DBaseTexture9* texture);
+// The same, read without filtering.
+void setTextureOnSamplersPoint(IDirect3DDevice9& device, RegisterListReader& list, IDirect3DBaseTexture9* texture);
+
+}  // namespace renderer

@@ -1,0 +1,238 @@
+#include "core/streamdescriptor.h"
+
+#include "core/vertexdeclaration.h"
+#include "foundation/chunks.h"
+#include "foundation/errors.h"
+#include "foundation/math.h"
+
+#include <cmath>
+#include <cstring>
+
+namespace renderer {
+
+namespace {
+
+constexpr float texCoordTolerance = 1.0f / 4096;
+constexpr float fiveDegrees = 0.08726647f;
+
+// The kinds as stream headers name them.
+enum Kind : uint8_t { normalKind, uvKind, bumpKind, colorKind };
+
+// Vertices stand in arrays of mixed records, at any address.
+template <typename T>
+T read(const void* from) {
+    T value;
+    std::memcpy(&value, from, sizeof value);
+    return value;
+}
+
+template <typename T>
+void write(void* to, const T& value) {
+    std::memcpy(to, &value, sizeof value);
+}
+
+const char* at(const void* vertices, uint32_t stride, uint32_t index) {
+    return static_cast<const char*>(vertices) + size_t{stride} * index;
+}
+
+char* at(void* vertices, uint32_t stride, uint32_t index) {
+    return static_cast<char*>(vertices) + size_t{stride} * index;
+}
+
+uint8_t packComponent(float value) {
+    const int32_t packed = truncToInt((value + 1) * 127.5f);
+    return static_cast<uint8_t>(std::clamp(packed, 0, 255));
+}
+
+bool isNear(const CVector2& a, const CVector2& b) {
+    return std::abs(a.x - b.x) < texCoordTolerance && std::abs(a.y - b.y) < texCoordTolerance;
+}
+
+class CStreamDescNormal final : public CStreamDescriptor {
+public:
+    uint32_t getId() const override { return 0; }
+    uint32_t getSize() const override { return sizeof(CVector3); }
+    uint32_t getRenderSize() const override { return sizeof(D3DCOLOR); }
+
+    bool isEqual(const void* a, const void* b) const override {
+        static const float limit = std::cos(fiveDegrees);
+        return dot(read<CVector3>(a), read<CVector3>(b)) >= limit;
+    }
+    void fromSource(void* vertex, const void* source, bool mirror) const override {
+        const CVector3 normal = read<CVector3>(source);
+        write(vertex, mirror ? -normal : normal);
+    }
+    void addToDeclaration(CVertexDeclarationDesc& declaration, uint16_t offset, UsageCounters&) const override {
+        declaration.addElement(offset, D3DDECLTYPE_D3DCOLOR, D3DDECLUSAGE_NORMAL, 0);
+    }
+    void writeHeader(CChunkWriter& writer) const override { writer.writeValue<uint8_t>(normalKind); }
+
+protected:
+    void writeRenderVertex(void* destination, const void* vertex) const override {
+        write(destination, packVector(read<CVector3>(vertex)));
+    }
+};
+
+// A stream of which a mesh may have several.
+class NumberedStream : public CStreamDescriptor {
+public:
+    NumberedStream(Kind kind, uint32_t firstId, uint32_t channel) : kind_(kind), firstId_(firstId), channel_(channel) {}
+    uint32_t getId() const final { return firstId_ + channel_; }
+    void writeHeader(CChunkWriter& writer) const final {
+        writer.writeValue<uint8_t>(kind_);
+        writer.writeValue<uint32_t>(channel_);
+    }
+
+private:
+    Kind kind_;
+    uint32_t firstId_;
+    uint32_t channel_;
+};
+
+class CStreamDescTC2 final : public NumberedStream {
+public:
+    explicit CStreamDescTC2(uint32_t channel) : NumberedStream(uvKind, firstUV, channel) {}
+    uint32_t getSize() const override { return sizeof(CVector2); }
+    bool isEqual(const void* a, const void* b) const override { return isNear(read<CVector2>(a), read<CVector2>(b)); }
+    void addToDeclaration(CVertexDeclarationDesc& declaration, uint16_t offset, UsageCounters& next) const override {
+        declaration.addElement(offset, D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_TEXCOORD,
+                               static_cast<uint8_t>(next.texCoord++));
+    }
+};
+
+class CStreamDescBump final : public NumberedStream {
+public:
+    explicit CStreamDescBump(uint32_t channel) : NumberedStream(bumpKind, firstBump, channel) {}
+    uint32_t getSize() const override { return 24; }
+    uint32_t getSourceSize() const override { return 21; }
+    uint32_t getRenderSize() const override { return 12; }
+
+    bool isEqual(const void* a, const void* b) const override {
+        static const float limit = std::cos(fiveDegrees);
+        const Source first = readSource(a), second = readSource(b);
+        return isNear(first.uv, second.uv) && dot(first.tangent, second.tangent) > limit &&
+               first.handedness == second.handedness;
+    }
+    void fromSource(void* vertex, const void* source, bool mirror) const override {
+        const Source from = readSource(source);
+        const CVector3 tangent = mirror ? -from.tangent : from.tangent;
+        write(vertex, Vertex{from.uv, tangent, packVector(tangent, from.handedness)});
+    }
+    void addToDeclaration(CVertexDeclarationDesc& declaration, uint16_t offset, UsageCounters& next) const override {
+        declaration.addElement(offset, D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_TEXCOORD,
+                               static_cast<uint8_t>(next.texCoord++));
+        declaration.addElement(static_cast<uint16_t>(offset + sizeof(CVector2)), D3DDECLTYPE_D3DCOLOR,
+                               D3DDECLUSAGE_TANGENT, static_cast<uint8_t>(next.tangent++));
+    }
+
+    // Files of the first form have the source's vertices.
+    void readData(CChunkReader& reader, void* vertices, uint32_t count, uint32_t stride) const override {
+        const bool hasPacked = reader.openChunk() != 0;
+        for (uint32_t i = 0; i < count; ++i) {
+            Vertex vertex;
+            reader.readBlock(&vertex, sizeof vertex.uv + sizeof vertex.tangent);
+            vertex.packed =
+                hasPacked ? reader.readValue<D3DCOLOR>() : packVector(vertex.tangent, reader.readValue<uint8_t>());
+            write(at(vertices, stride, i), vertex);
+        }
+        reader.closeChunk();
+    }
+
+protected:
+    uint32_t chunkIdentifier() const override { return 1; }
+    void writeRenderVertex(void* destination, const void* vertex) const override {
+        const Vertex from = read<Vertex>(vertex);
+        write(destination, from.uv);
+        write(static_cast<char*>(destination) + sizeof from.uv, from.packed);
+    }
+
+private:
+    struct Vertex {
+        CVector2 uv;
+        CVector3 tangent;
+        D3DCOLOR packed;  // the tangent, with its handedness as alpha
+    };
+    static_assert(sizeof(Vertex) == 24);
+
+    struct Source {
+        CVector2 uv;
+        CVector3 tangent;
+        uint8_t handedness;
+    };
+
+    static Source readSource(const void* from) {
+        const char* bytes = static_cast<const char*>(from);
+        return {read<CVector2>(bytes), read<CVector3>(bytes + 8), read<uint8_t>(bytes + 20)};
+    }
+};
+
+class CStreamDescVColor final : public NumberedStream {
+public:
+    explicit CStreamDescVColor(uint32_t channel) : NumberedStream(colorKind, firstColor, channel) {}
+    uint32_t getSize() const override { return sizeof(D3DCOLOR); }
+    bool isEqual(const void* a, const void* b) const override { return read<D3DCOLOR>(a) == read<D3DCOLOR>(b); }
+    void addToDeclaration(CVertexDeclarationDesc& declaration, uint16_t offset, UsageCounters& next) const override {
+        declaration.addElement(offset, D3DDECLTYPE_D3DCOLOR, D3DDECLUSAGE_COLOR, static_cast<uint8_t>(next.color++));
+    }
+};
+
+}  // namespace
+
+D3DCOLOR packVector(const CVector3& vector, uint8_t alpha) {
+    return static_cast<D3DCOLOR>(alpha) << 24 | packComponent(vector.x) << 16 | packComponent(vector.y) << 8 |
+           packComponent(vector.z);
+}
+
+std::unique_ptr<CStreamDescriptor> CStreamDescriptor::createById(uint32_t identifier) {
+    if (identifier == 0) return std::make_unique<CStreamDescNormal>();
+    if (identifier < firstUV) return nullptr;
+    if (identifier < firstBump) return std::make_unique<CStreamDescTC2>(identifier - firstUV);
+    if (identifier < firstColor) return std::make_unique<CStreamDescBump>(identifier - firstBump);
+    return std::make_unique<CStreamDescVColor>(identifier - firstColor);
+}
+
+std::unique_ptr<CStreamDescriptor> CStreamDescriptor::readFromStream(CChunkReader& reader) {
+    switch (reader.readValue<uint8_t>()) {
+        case normalKind: return std::make_unique<CStreamDescNormal>();
+        case uvKind: return std::make_unique<CStreamDescTC2>(reader.readValue<uint32_t>());
+        case bumpKind: return std::make_unique<CStreamDescBump>(reader.readValue<uint32_t>());
+        case colorKind: return std::make_unique<CStreamDescVColor>(reader.readValue<uint32_t>());
+        default: throw read_error("invalid format");
+    }
+}
+
+std::string CStreamDescriptor::getStreamName(uint32_t identifier) {
+    if (identifier == 0) return "Normal";
+    if (identifier < firstUV) return "unknown";
+    if (identifier < firstBump) return "UV" + std::to_string(identifier - firstUV);
+    if (identifier < firstColor) return "BumpUV" + std::to_string(identifier - firstBump);
+    return "VColor" + std::to_string(identifier - firstColor);
+}
+
+void CStreamDescriptor::fromSource(void* vertex, const void* source, bool /*mirror*/) const {
+    std::memcpy(vertex, source, getSize());
+}
+
+void CStreamDescriptor::writeRenderVertex(void* destination, const void* vertex) const {
+    std::memcpy(destination, vertex, getSize());
+}
+
+void CStreamDescriptor::writeRenderData(void* destination, uint32_t destinationStride, const void* vertices,
+                                        uint32_t stride, uint32_t count) const {
+    for (uint32_t i = 0; i < count; ++i)
+        writeRenderVertex(at(destination, destinationStride, i), at(vertices, stride, i));
+}
+
+void CStreamDescriptor::readData(CChunkReader& reader, void* vertices, uint32_t count, uint32_t stride) const {
+    reader.openChunk();
+    for (uint32_t i = 0; i < count; ++i) reader.readBlock(at(vertices, stride, i), getSize());
+    reader.closeChunk();
+}
+
+void CStreamDescriptor::writeData(CChunkWriter& writer, const void* vertices, uint32_t count, uint32_t stride) const {
+    writer.beginChunk(chunkIdentifier());
+    for (uint32_t i = 0; i < count; ++i) writer.writeBlock(at(vertices, stride, i), getSize());
+    writer.endChunk();
+}
+
+}  // namespace renderer

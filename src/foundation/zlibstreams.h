@@ -1,0 +1,44 @@
+#pragma once
+
+#include "foundation/binarystreams.h"
+
+#include <memory>
+
+// Values through a zlib stream, for large content. A compressed stream fills a chunk, or the rest of a file:
+//
+//     writer.beginChunk(id);                      reader.openChunk();
+//     CZlibWriterIOS packed(writer);              CZlibReaderIOS packed(reader);
+//     packed.writeArray(texels);                  packed.readArray<uint32_t>(count);
+//     packed.finish();                            reader.closeChunk();
+//     writer.endChunk();
+
+class CZlibReaderIOS final : public BinaryReader {
+public:
+    explicit CZlibReaderIOS(CStreamReader& source);
+    ~CZlibReaderIOS() override;
+
+    void readBlock(void* buffer, size_t size) override;
+
+private:
+    struct Inflater;
+    std::unique_ptr<Inflater> inflater_;
+};
+
+class CZlibWriterIOS final : public BinaryWriter {
+public:
+    explicit CZlibWriterIOS(BinaryWriter& target);
+    ~CZlibWriterIOS() override;
+
+    void writeBlock(const void* data, size_t size) override;
+    // Writes the end of the stream, without which it cannot be read.
+    void finish();
+
+private:
+    struct Deflater;
+    std::unique_ptr<Deflater> deflater_;
+};
+
+// A block in memory.
+std::string compressToBuffer(const void* data, size_t size);
+// Raises read_error unless there are `size` bytes.
+void decompressBuffer(std::string_view packed, void* data, size_t size);

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "foundation/math.h"
+
+#include <array>
+#include <span>
+
+// Boxes, planes, and how they go over into each other. Nothing here checks for degenerate input: it yields values that
+// are not finite.
+
+// The points with normal . p + d = 0. In front of it are those where the sum is positive.
+struct alignas(16) CPlane3D {
+    CVector3 normal;
+    float d = 0;
+    bool operator==(const CPlane3D&) const = default;
+};
+
+// The points center + s * direction with |s| <= halfLength; the direction is a unit vector.
+struct CSegment3D {
+    CVector3 center, direction;
+    float halfLength = 0;
+};
+
+CObb3D obbFromAabb(const CAabb3D& box);
+CAabb3D aabbFromObb(const CObb3D& box);  // the smallest around it
+
+// The axes take on the scale of the matrix; the extents stay.
+CObb3D transformAabbToObb(const CMatrix& matrix, const CAabb3D& box);
+CObb3D transformObb(const CMatrix& matrix, const CObb3D& box);
+// Scales the box about the origin before it moves.
+CObb3D transformObbScaled(const CMatrix& matrix, float scale, const CObb3D& box);
+
+// Corner 0 lies on the positive side of every axis; bit 2 of a corner's number turns it to the negative side of axis 0,
+// bit 1 of axis 1, bit 0 of axis 2.
+std::array<CVector3, 8> getObbCorners(const CObb3D& box);
+
+struct AxisExtent {
+    float center, radius;
+};
+AxisExtent projectObbOnAxis(const CObb3D& box, const CVector3& axis);
+
+CBounds3D boundsFromPoints(std::span<const CVector3> points);  // at least one
+CVector3 boundsCenter(const CBounds3D& bounds);
+
+// The normal is (p1 - p0) x (p2 - p0).
+CPlane3D planeFromPoints(const CVector3& p0, const CVector3& p1, const CVector3& p2);
+
+// -1 for a box behind the plane, 0 for one that it cuts or touches, 1 for one in front.
+int classifyObbPlane(const CObb3D& box, const CPlane3D& plane);
+int classifyAabbPlane(const CAabb3D& box, const CPlane3D& plane);

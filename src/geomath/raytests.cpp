@@ -1,0 +1,113 @@
+#include "geomath/raytests.h"
+
+namespace {
+
+constexpr float tolerance = 1e-6f;
+
+// The direction and the way from the box's centre to the ray's origin, both along the axes of the box.
+bool testRayBox(const CVector3& direction, const CVector3& offset, const CVector3& extents) {
+    const auto leaves = [](float direction, float offset, float extent) {
+        return std::abs(offset) > extent && offset * direction >= 0;
+    };
+    if (leaves(direction.x, offset.x, extents.x) || leaves(direction.y, offset.y, extents.y) ||
+        leaves(direction.z, offset.z, extents.z)) {
+        return false;
+    }
+    const CVector3 across = cross(direction, offset);
+    const CVector3 d = {std::abs(direction.x), std::abs(direction.y), std::abs(direction.z)};
+    return !(std::abs(across.x) > extents.y * d.z + extents.z * d.y ||
+             std::abs(across.y) > extents.x * d.z + extents.z * d.x ||
+             std::abs(across.z) > extents.x * d.y + extents.y * d.x);
+}
+
+}  // namespace
+
+bool intersectRayPlane(const CPlane3D& plane, const CRay3D& ray, float& distance) {
+    const float approach = dot(plane.normal, ray.direction);
+    const float height = dot(plane.normal, ray.origin) + plane.d;
+    if (std::abs(approach) <= tolerance) {
+        if (std::abs(height) > tolerance) return false;
+        distance = 0;
+        return true;
+    }
+    const float reached = -height / approach;
+    if (reached < 0) return false;
+    distance = reached;
+    return true;
+}
+
+bool intersectRayTriangle(const CRay3D& ray, const CVector3& p0, const CVector3& p1, const CVector3& p2,
+                          TriangleHit& hit) {
+    const CVector3 edge1 = p1 - p0, edge2 = p2 - p0, normal = cross(edge1, edge2), offset = ray.origin - p0;
+    const float approach = -dot(ray.direction, normal);
+    if (!(approach > tolerance)) return false;
+    const float u = -dot(ray.direction, cross(offset, edge2));
+    if (u < 0) return false;
+    const float v = -dot(ray.direction, cross(edge1, offset));
+    if (v < 0 || approach < u + v) return false;
+    const float height = dot(normal, offset);
+    if (height < 0) return false;
+    const float scale = 1 / approach;
+    hit = {height * scale, u * scale, v * scale};
+    return true;
+}
+
+bool intersectRayTriangleDist(const CRay3D& ray, const CVector3 triangle[3], float& distance) {
+    TriangleHit hit;
+    if (!intersectRayTriangle(ray, triangle[0], triangle[1], triangle[2], hit)) return false;
+    distance = hit.distance;
+    return true;
+}
+
+bool testRayObb(const CRay3D& ray, const CObb3D& box) {
+    const CVector3 offset = ray.origin - box.center;
+    const auto along = [&](const CVector3& v) {
+        return CVector3{dot(v, box.axes[0]), dot(v, box.axes[1]), dot(v, box.axes[2])};
+    };
+    return testRayBox(along(ray.direction), along(offset), box.extents);
+}
+
+bool testRayAabb(const CRay3D& ray, const CAabb3D& box) {
+    return testRayBox(ray.direction, ray.origin - box.center, box.extents);
+}
+
+float sqDistRaySegment(const CRay3D& ray, const CSegment3D& segment, float* rayDistance) {
+    const CVector3 offset = ray.origin - segment.center;
+    const float extent = segment.halfLength;
+    const float a01 = -dot(ray.direction, segment.direction);
+    const float b0 = dot(offset, ray.direction), b1 = -dot(offset, segment.direction), c = dot(offset, offset);
+    const float determinant = std::abs(1 - a01 * a01);
+
+    float s0 = 0, squared = 0;
+    // Nearest to the ray's origin is this point of the segment, at that squared distance.
+    const auto fromOrigin = [&](float s1) { return s1 * (s1 + 2 * b1) + c; };
+    const auto endAt = [&](float s1) {
+        s0 = std::max(-(a01 * s1 + b0), 0.0f);
+        squared = fromOrigin(s1) - s0 * s0;
+    };
+    const auto startAtOrigin = [&] {
+        s0 = 0;
+        squared = fromOrigin(std::clamp(-b1, -extent, extent));
+    };
+
+    if (determinant <= tolerance) {
+        endAt(a01 > 0 ? -extent : extent);
+    } else {
+        const float rayPart = a01 * b1 - b0, segmentPart = a01 * b0 - b1, reach = extent * determinant;
+        const float end = segmentPart > reach ? extent : -extent;
+        const bool beyondEnd = segmentPart > reach || segmentPart < -reach;
+        if (rayPart >= 0 && !beyondEnd) {
+            s0 = rayPart / determinant;
+            const float s1 = segmentPart / determinant;
+            squared = s0 * (s0 + a01 * s1 + 2 * b0) + s1 * (a01 * s0 + s1 + 2 * b1) + c;
+        } else if (rayPart >= 0) {
+            endAt(end);
+        } else {
+            // Behind the ray's origin; only an end of the segment can still lie ahead of it.
+            if (beyondEnd) endAt(end);
+            if (!beyondEnd || s0 <= 0) startAtOrigin();
+        }
+    }
+    if (rayDistance) *rayDistance = s0;
+    return std::abs(squared);
+}

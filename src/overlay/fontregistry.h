@@ -1,0 +1,42 @@
+#pragma once
+
+#include "overlay/bitmapfont.h"
+#include "overlay/windowsfont.h"
+
+#include <map>
+
+namespace renderer {
+
+// Shares fonts: whoever asks for one that somebody has already gets the same object. The fonts belong to the host and
+// leave the registry with their last release; those that outlive it draw nothing any more.
+class CFontRegistry {
+public:
+    CFontRegistry(RendererDevice& device, ScreenQuads& quads, InternalResources& internals, IVfs& vfs)
+        : device_(device), quads_(quads), internals_(internals), vfs_(vfs) {}
+    ~CFontRegistry();
+    CFontRegistry(const CFontRegistry&) = delete;
+    CFontRegistry& operator=(const CFontRegistry&) = delete;
+
+    // From the folder "font/". Throws std::exception when the file is missing or damaged.
+    CBitmapFont* loadBitmapFont(const WText& name);
+    // Null when it cannot be created.
+    CWindowsFont* createWindowsFont(const std::string& face, uint32_t size, bool bold, bool italic);
+
+    void remove(CBitmapFont& font);
+    void remove(CWindowsFont& font);
+
+    RendererDevice& device() const { return device_; }
+    ScreenQuads& quads() const { return quads_; }
+    InternalResources& internals() const { return internals_; }
+    IVfs& vfs() const { return vfs_; }
+
+private:
+    RendererDevice& device_;
+    ScreenQuads& quads_;
+    InternalResources& internals_;
+    IVfs& vfs_;
+    std::map<WText, CBitmapFont*> bitmapFonts_;
+    std::map<WindowsFontKey, CWindowsFont*> windowsFonts_;
+};
+
+}  // namespace renderer

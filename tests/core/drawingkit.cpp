@@ -1,0 +1,86 @@
+#include "core/internalresources.h"
+#include "core/registerlist.h"
+#include "core/screenquads.h"
+#include "core/testdevice.h"
+
+#include <gtest/gtest.h>
+
+using namespace renderer;
+
+TEST(TexCoords, MapEdgesOrCenters) {
+    const RectF rect(10, 20, 110, 70);
+    const QuadTexCoords edges = computeQuadTexCoords({rect, rect, {256, 128}});
+    EXPECT_FLOAT_EQ(edges.points[0].x, 10 / 256.0f);
+    EXPECT_FLOAT_EQ(edges.points[2].x, 110 / 256.0f);
+    EXPECT_FLOAT_EQ(edges.points[2].y, 70 / 128.0f);
+
+    // A quarter of the size: the first and last pixel read the first and last texel.
+    const QuadTexCoords centers = mapRectToTexCoords({{160, 120}, {640, 480}, {640, 480}});
+    const float scale = 639.0f / 159;
+    EXPECT_NEAR(centers.points[0].x, (0.5f - 0.5f * scale) / 640, 1e-6);
+    EXPECT_NEAR(centers.points[2].x, (0.5f + 159.5f * scale) / 640, 1e-6);
+
+    const QuadTexCoords onePixel = mapRectToTexCoords({{1, 1}, {4, 4}, {4, 4}});
+    EXPECT_EQ(onePixel.points[0], CVector2(0, 0));
+    EXPECT_EQ(onePixel.points[2], CVector2(1, 1));
+}
+
+TEST(ScreenQuads, ShareOneBufferAndSurviveTheLossOfTheDevice) {
+    TestDevice device;
+    CVBManager buffers(device);
+    VDeclManager declarations(device);
+    InternalResources internals(device);
+    ScreenQuads quads(device, buffers, declarations, internals);
+    ASSERT_TRUE(quads.fillFullTargetQuad({64, 48}, {64, 48}));
+    device.takeCalls();
+    ASSERT_TRUE(quads.fillFullTargetQuad({64, 48}, {32, 32}));
+    for (const std::string& call : device.takeCalls()) EXPECT_FALSE(call.starts_with("Create")) << call;
+
+    device.discardDeviceObjects();
+    quads.draw();  // nothing to draw, and no crash
+    device.restoreDeviceObjects();
+    EXPECT_TRUE(quads.fillFullTargetQuad({64, 48}, {64, 48}));
+
+    devicehooks::failCreations(devicehooks::Kind::vertexBuffer, 1);
+    EXPECT_NE(quads.lockQuadVertices(6000), nullptr) << "after a recovery that took the buffer away";
+    quads.unlockQuadBuffer();
+}
+
+TEST(RegisterLists, SetEveryRegisterThatTheyName) {
+    TestDevice device;
+    const auto calls = [&](std::initializer_list<uint8_t> bytes, auto value) {
+        device.takeCalls();
+        RegisterListReader list(std::span(bytes.begin(), bytes.size()));
+        setConstant(*device.device(), ShaderStage::vertex, list, value);
+        EXPECT_TRUE(list.atEnd());
+        std::string text;
+        for (const std::string& call : device.takeCalls()) text += call + "\n";
+        return text;
+    };
+    EXPECT_EQ(calls({0}, 1.0f), "");
+    EXPECT_EQ(calls({0x83, 5, 0, 1, 7, 0}, 2.5f),
+              "SetVertexShaderConstantB 5 1\nSetVertexShaderConstantF 7 2.5 0 0 1\n");
+    EXPECT_EQ(calls({2, 3, 0}, -3), "SetVertexShaderConstantI 3 -3 0 0 1\n");
+    EXPECT_EQ(calls({2, 3, 0}, 16777217), "SetVertexShaderConstantI 3 16777217 0 0 1\n");
+    // A damaged list asks for more columns than there are, or ends in the middle.
+    EXPECT_EQ(calls({1, 10, 0, 200}, CMatrix{{{1, 2, 3}, {4, 5, 6}, {7, 8, 9}, {10, 11, 12}}}),
+              "SetVertexShaderConstantF 10 1 4 7 10\nSetVertexShaderConstantF 11 2 5 8 11\n"
+              "SetVertexShaderConstantF 12 3 6 9 12\n");
+    EXPECT_EQ(calls({0x81, 4}, true), "SetVertexShaderConstantF 4 1 0 0 1\n");
+}
+
+TEST(RegisterLists, NameSamplers) {
+    TestDevice device;
+    InternalResources internals(device);
+    const uint8_t bytes[] = {0x81, 0x03, 0, 0xFE, 0xFF, 0xFF, 0, 0, 0};
+    RegisterListReader list(bytes);
+    setTextureOnSamplers(*device.device(), list, internals.white());
+    ComPtr<IDirect3DBaseTexture9> bound;
+    for (const DWORD sampler : {0, 2}) {
+        device.device()->GetTexture(sampler, bound.put());
+        EXPECT_EQ(bound.get(), internals.white()) << sampler;
+    }
+    EXPECT_EQ(list.readListByte(), 0);
+    EXPECT_EQ(list.readListCount(), 254u);
+    EXPECT_EQ(list.readListCount(), 255u);
+}

@@ -1,0 +1,95 @@
+#include "core/streamdescriptor.h"
+
+#include "core/vertexdeclaration.h"
+#include "foundation/chunks.h"
+#include "foundation/errors.h"
+#include "foundation/streams.h"
+
+#include <gtest/gtest.h>
+#include <cmath>
+#include <cstring>
+
+using namespace renderer;
+
+TEST(VertexStreams, AreKnownByTheirIdentifiers) {
+    struct Case {
+        uint32_t id;
+        const char* name;
+        uint32_t sizes[3];  // memory, source, device; zeros when there is no such stream
+    };
+    for (const Case& c : {Case{0, "Normal", {12, 12, 4}},
+                          {5, "unknown", {}},
+                          {1003, "UV3", {8, 8, 8}},
+                          {1101, "BumpUV1", {24, 21, 12}},
+                          {1999, "BumpUV899", {24, 21, 12}},
+                          {2002, "VColor2", {4, 4, 4}}}) {
+        const auto stream = CStreamDescriptor::createById(c.id);
+        EXPECT_EQ(CStreamDescriptor::getStreamName(c.id), c.name);
+        ASSERT_EQ(stream != nullptr, c.sizes[0] != 0) << c.name;
+        if (!stream) continue;
+        EXPECT_EQ(stream->getId(), c.id);
+        EXPECT_EQ(stream->getSize(), c.sizes[0]);
+        EXPECT_EQ(stream->getSourceSize(), c.sizes[1]);
+        EXPECT_EQ(stream->getRenderSize(), c.sizes[2]);
+    }
+}
+
+TEST(VertexStreams, PackVectorsAsColors) {
+    EXPECT_EQ(packVector({0, 0, 1}), 0x007F7FFFu);
+    EXPECT_EQ(packVector({1, 0, -1}), 0x00FF7F00u);
+    EXPECT_EQ(packVector({NAN, 1e30f, -1e30f}, 7), 0x0700FF00u);
+}
+
+TEST(VertexStreams, MergeOnlyWhatLooksTheSame) {
+    const auto normal = CStreamDescriptor::createById(0);
+    const auto turned = [](float degrees) {
+        const float angle = degrees * 3.14159265f / 180;
+        return CVector3{std::sin(angle), 0, std::cos(angle)};
+    };
+    const CVector3 up = turned(0), near = turned(4), far = turned(6);
+    EXPECT_TRUE(normal->isEqual(&up, &near));
+    EXPECT_FALSE(normal->isEqual(&up, &far));
+
+    const auto uv = CStreamDescriptor::createById(1000);
+    const CVector2 a{0, 0}, b{1.0f / 4096, 0}, c{0.9f / 4096, 0};
+    EXPECT_FALSE(uv->isEqual(&a, &b));
+    EXPECT_TRUE(uv->isEqual(&a, &c));
+}
+
+TEST(VertexStreams, ReadBumpVerticesOfBothFileForms) {
+    const auto bump = CStreamDescriptor::createById(1100);
+    char source[21];
+    const float numbers[] = {0.25f, 0.5f, 1, 0, 0};
+    std::memcpy(source, numbers, sizeof numbers);
+    source[20] = static_cast<char>(0xFF);
+    char vertex[24], loaded[24] = {};
+    bump->fromSource(vertex, source, false);
+
+    for (const bool oldForm : {false, true}) {
+        CMemoryWriteStream out;
+        CChunkWriter writer(out);
+        if (oldForm) {
+            writer.beginChunk(0);
+            writer.writeBlock(source, sizeof source);
+            writer.endChunk();
+        } else {
+            bump->writeData(writer, vertex, 1, 24);
+        }
+        CMemoryReadStream in(out.bytes);
+        CChunkReader reader(in);
+        bump->readData(reader, loaded, 1, 24);
+        EXPECT_EQ(std::memcmp(loaded, vertex, 24), 0) << (oldForm ? "old" : "new");
+    }
+}
+
+TEST(VertexStreams, TakeTheirPlaceInTheLayout) {
+    CVertexDeclarationDesc layout;
+    CStreamDescriptor::UsageCounters next{.texCoord = 1};
+    CStreamDescriptor::createById(1100)->addToDeclaration(layout, 12, next);
+    ASSERT_EQ(layout.elements().size(), 2u);
+    EXPECT_EQ(layout.elements()[0].UsageIndex, 1);
+    EXPECT_EQ(layout.elements()[1].Offset, 20);
+    EXPECT_EQ(layout.elements()[1].Usage, D3DDECLUSAGE_TANGENT);
+    EXPECT_EQ(next.texCoord, 2);
+    EXPECT_EQ(next.tangent, 1);
+}

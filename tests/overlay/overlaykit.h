@@ -1,0 +1,33 @@
+#pragma once
+
+#include "core/indexbuffers.h"
+#include "core/internalresources.h"
+#include "core/screenquads.h"
+#include "core/testdevice.h"
+#include "picture.h"
+
+// What the overlay stands on, with a back buffer of 64 x 48 pixels. It draws, unless it only records.
+struct OverlayKit {
+    explicit OverlayKit(const renderer::RendererOptions& options = {}) : device(options) {}
+
+    void clear(D3DCOLOR color = 0xFF000000) {
+        ComPtr<IDirect3DSurface9> target;
+        device.device()->GetRenderTarget(0, target.put());
+        device.device()->ColorFill(target.get(), nullptr, color);
+    }
+
+    Picture picture() {
+        ComPtr<IDirect3DSurface9> target;
+        device.device()->GetRenderTarget(0, target.put());
+        Picture picture = takePicture(target.get());
+        for (size_t i = 3; i < picture.rgba.size(); i += 4) picture.rgba[i] = 0xFF;  // nobody sees its alpha
+        return picture;
+    }
+
+    TestDevice device;
+    renderer::CVBManager vertexBuffers{device};
+    renderer::CIBManager indexBuffers{device};
+    renderer::VDeclManager declarations{device};
+    renderer::InternalResources internals{device};
+    renderer::ScreenQuads quads{device, vertexBuffers, declarations, internals};
+};

@@ -1,0 +1,146 @@
+// What arrives in real windows. Without a display there is nothing to see.
+
+#include "platform/device/drawing.h"
+
+#include <xcb/xcb.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <memory>
+
+namespace {
+
+class Display {
+public:
+    Display() : connection(xcb_connect(nullptr, nullptr)) {}
+    ~Display() { xcb_disconnect(connection); }
+
+    bool exists() const { return !xcb_connection_has_error(connection); }
+
+    // A black one that is on the screen.
+    uint32_t openWindow(uint16_t width, uint16_t height) {
+        const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(connection)).data;
+        const uint32_t window = xcb_generate_id(connection);
+        const uint32_t values[] = {screen->black_pixel, 1};
+        xcb_create_window(connection, XCB_COPY_FROM_PARENT, window, screen->root, nextX_, 0, width, height, 0,
+                          XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
+                          XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT, values);
+        xcb_map_window(connection, window);
+        free(xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr));
+        nextX_ = static_cast<int16_t>(nextX_ + width);  // what is covered cannot be seen
+        return window;
+    }
+
+    Picture see(uint32_t window, uint16_t width, uint16_t height) {
+        const std::unique_ptr<xcb_get_image_reply_t, decltype(&free)> image(
+            xcb_get_image_reply(connection,
+                                xcb_get_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, window, 0, 0, width, height, ~0U),
+                                nullptr),
+            free);
+        if (!image) return {};
+        const auto* pixels = reinterpret_cast<const D3DCOLOR*>(xcb_get_image_data(image.get()));
+        return computePicture(width, height, [&](int x, int y) { return pixels[y * width + x] | 0xFF000000; });
+    }
+
+    xcb_connection_t* connection;
+
+private:
+    int16_t nextX_ = 0;
+};
+
+class Presenting : public DeviceDrawing {
+protected:
+    void SetUp() override {
+        if (!display.exists()) GTEST_SKIP() << "no display";
+    }
+
+    void openDevice(const D3DPRESENT_PARAMETERS& parameters, HWND window) {
+        device = makeDevice(D3DDEVTYPE_HAL, parameters, window);
+        const auto picture = makeTexture(parameters.BackBufferWidth, parameters.BackBufferHeight, noise);
+        device->SetPixelShader(pixelShader("ps_2_0\ndcl t0.xy\ndcl_2d s0\ntexld r0, t0, s0\nmov oC0, r0\n").get());
+        device->SetTexture(0, picture.get());
+        cover();
+    }
+
+    // A further picture only comes when the one before is on the screen.
+    void present(const RECT* source = nullptr, const RECT* destination = nullptr, HWND window = 0) {
+        for (int i = 0; i < 2; ++i) ASSERT_EQ(device->Present(source, destination, window, nullptr), D3D_OK);
+    }
+
+    // What a window has to show: the noise from `x`, `y` on.
+    static Picture opaqueNoise(uint32_t width, uint32_t height, int left = 0, int top = 0) {
+        return computePicture(width, height, [=](int x, int y) { return noise(x + left, y + top) | 0xFF000000; });
+    }
+
+    Display display;
+};
+
+}  // namespace
+
+TEST_F(Presenting, ShowsEveryPixelInSeveralWindows) {
+    const uint32_t first = display.openWindow(60, 40), second = display.openWindow(20, 30);
+    openDevice(inWindow(60, 40), first);
+    present();
+    const RECT part{7, 5, 27, 35};
+    present(&part, nullptr, second);
+    const RECT corner{0, 0, 10, 8}, place{12, 3, 22, 11};
+    present(&corner, &place, second);
+    EXPECT_TRUE(matches(display.see(first, 60, 40), opaqueNoise(60, 40)));
+    EXPECT_TRUE(matches(display.see(second, 20, 30), computePicture(20, 30, [](int x, int y) {
+                            const bool patch = x >= 12 && x < 22 && y >= 3 && y < 11;
+                            return 0xFF000000 | (patch ? noise(x - 12, y - 3) : noise(x + 7, y + 5));
+                        })));
+}
+
+TEST_F(Presenting, FillsTheScreenWithGamma) {
+    const uint32_t window = display.openWindow(30, 20);
+    D3DPRESENT_PARAMETERS parameters = inWindow(64, 48);
+    parameters.Windowed = FALSE;
+    parameters.BackBufferFormat = D3DFMT_X8R8G8B8;
+    parameters.SwapEffect = D3DSWAPEFFECT_DISCARD;
+    openDevice(parameters, window);
+    D3DGAMMARAMP inverse;
+    for (int i = 0; i < 256; ++i) inverse.red[i] = inverse.green[i] = inverse.blue[i] = (255 - i) * 257;
+    device->SetGammaRamp(0, 0, &inverse);
+    device->Clear(0, nullptr, D3DCLEAR_TARGET, 0xFF204060, 1, 0);
+    present();
+    EXPECT_EQ(devicehooks::gammaRamp(device.get()).red[0], 255 * 257);
+    EXPECT_EQ(colorAt(display.see(window, 64, 48), 63, 47), 0xFFDFBF9Fu);
+
+    // The picture itself can be asked for, without gamma and whatever is drawn by now.
+    cover();
+    ComPtr<IDirect3DSurface9> front;
+    device->CreateOffscreenPlainSurface(64, 48, D3DFMT_A8R8G8B8, D3DPOOL_SCRATCH, front.put(), nullptr);
+    ASSERT_EQ(device->GetFrontBufferData(0, front.get()), D3D_OK);
+    EXPECT_EQ(colorAt(takePicture(front.get()), 10, 10), 0xFF204060u);
+
+    // Back in the window, gamma is none of the device's business.
+    front.reset();
+    parameters = inWindow(30, 20);
+    ASSERT_EQ(device->Reset(&parameters), D3D_OK);
+    device->Clear(0, nullptr, D3DCLEAR_TARGET, 0xFF204060, 1, 0);
+    present();
+    EXPECT_EQ(colorAt(display.see(window, 30, 20), 5, 5), 0xFF204060u);
+}
+
+TEST_F(Presenting, KeepsToTheRefreshRate) {
+    devicehooks::setDisplayModes({{640, 480, 100, D3DFMT_X8R8G8B8}});
+    D3DPRESENT_PARAMETERS parameters = inWindow(8, 8);
+    parameters.PresentationInterval = D3DPRESENT_INTERVAL_ONE;
+    openDevice(parameters, display.openWindow(8, 8));
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 12; ++i) device->Present(nullptr, nullptr, 0, nullptr);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(95));
+}
+
+TEST_F(Presenting, OutlivesItsWindow) {
+    const uint32_t window = display.openWindow(8, 8);
+    openDevice(inWindow(8, 8), window);
+    device->Present(nullptr, nullptr, 0, nullptr);
+    xcb_destroy_window(display.connection, window);
+    free(xcb_get_input_focus_reply(display.connection, xcb_get_input_focus(display.connection), nullptr));
+    EXPECT_EQ(device->Present(nullptr, nullptr, 0, nullptr), D3D_OK);
+    const uint32_t next = display.openWindow(8, 8);
+    present(nullptr, nullptr, next);
+    EXPECT_TRUE(matches(display.see(next, 8, 8), opaqueNoise(8, 8)));
+}
