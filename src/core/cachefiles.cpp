@@ -31,31 +31,40 @@ CacheFiles::Stream CacheFiles::open(const char* extension, const char* what, boo
     return stream;
 }
 
-void CacheFiles::readRecords(const std::function<void(BinaryReader&)>& readRecord) {
-    std::string bytes(header_->size(), 0);
-    header_->seek(0);
-    bytes.resize(header_->read(bytes.data(), static_cast<uint32_t>(bytes.size()), nullptr));
+void CacheFiles::readNewRecords(const std::function<void(BinaryReader&)>& readRecord) {
+    const uint32_t size = header_->size();
+    if (size <= headerSize_) return;
+    const std::string bytes = read(*header_, headerSize_, size - headerSize_);
     CMemoryReadStream stream(bytes);
     CStreamReader reader(stream);
+    uint32_t whole = 0;
     try {
-        while (headerSize_ < bytes.size()) {
+        while (whole < bytes.size()) {
             readRecord(reader);
-            headerSize_ = stream.tell();
+            whole = stream.tell();
         }
+        headerSize_ += whole;
     } catch (const read_error&) {
-        // What is added next may be shorter than the rest of this record, so the rest has to go.
-        header_.reset();
-        const std::unique_ptr<IVfsWriter, ReleaseGeneric> writer(vfs_.openWriter(path(".hdr").c_str()));
-        if (!writer) throw write_error();
-        memoryToFile(*writer, std::string_view(bytes).substr(0, headerSize_));
-        header_ = open(".hdr", " header file", false);
+        headerSize_ += whole;
+        cutHeader();
     }
 }
 
-std::string CacheFiles::readData(uint32_t offset, uint32_t size) const {
-    if (offset > dataSize() || size > dataSize() - offset) throw read_error();
+// What is added next may be shorter than the rest of a record that is cut off, so the rest has to go.
+void CacheFiles::cutHeader() {
+    const std::string bytes = read(*header_, 0, headerSize_);
+    header_.reset();
+    const std::unique_ptr<IVfsWriter, ReleaseGeneric> writer(vfs_.openWriter(path(".hdr").c_str()));
+    if (!writer) throw write_error();
+    memoryToFile(*writer, bytes);
+    header_ = open(".hdr", " header file", false);
+}
+
+std::string CacheFiles::read(IVfsStream& stream, uint32_t offset, uint32_t size) {
+    const uint32_t available = stream.size();
+    if (offset > available || size > available - offset) throw read_error();
     std::string bytes(size, 0);
-    if (!data_->seek(offset) || data_->read(bytes.data(), size, nullptr) != size) throw read_error();
+    if (!stream.seek(offset) || stream.read(bytes.data(), size, nullptr) != size) throw read_error();
     return bytes;
 }
 

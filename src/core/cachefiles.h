@@ -22,15 +22,15 @@ public:
     // Opens cache/<name>.hdr and .dat, or creates both when one is missing or `anew` is set.
     CacheFiles(IVfs& vfs, std::string name, bool anew);
 
-    const std::string& name() const { return name_; }
     bool created() const { return created_; }
 
-    // Calls `readRecord` for each record of the header. One that is cut off raises read_error there.
-    void readRecords(const std::function<void(BinaryReader&)>& readRecord);
+    // Calls `readRecord` for each record of the header that was not read or added yet: at the start, and before each
+    // adding, because another renderer may use the same files. One that is cut off raises read_error there.
+    void readNewRecords(const std::function<void(BinaryReader&)>& readRecord);
 
     uint32_t dataSize() const { return data_->size(); }
     // Raises read_error when the file does not hold so much.
-    std::string readData(uint32_t offset, uint32_t size) const;
+    std::string readData(uint32_t offset, uint32_t size) const { return read(*data_, offset, size); }
 
     // These raise write_error. After that nothing more can be added in this run.
     void add(uint32_t offset, std::string_view value, std::string_view record);
@@ -41,6 +41,8 @@ private:
 
     Stream open(const char* extension, const char* what, bool anew) const;
     WText path(const char* extension) const;
+    void cutHeader();
+    static std::string read(IVfsStream& stream, uint32_t offset, uint32_t size);
     void write(IVfsStream& stream, uint32_t offset, std::string_view bytes);
 
     IVfs& vfs_;
@@ -48,7 +50,7 @@ private:
     bool created_;
     Stream header_;
     Stream data_;
-    uint32_t headerSize_ = 0;
+    uint32_t headerSize_ = 0;  // of the records that are known
     bool failed_ = false;
 };
 

@@ -4,6 +4,7 @@
 #include "foundation/bytebuffer.h"
 #include "foundation/errors.h"
 
+#include <algorithm>
 #include <cstring>
 #include <limits>
 
@@ -25,7 +26,14 @@ constexpr uint64_t lastShortIdentifier = 0;  // the key of the number given last
 CDBCustom::CDBCustom(const RendererDevice& device, IVfs& vfs) {
     if (areCachesValid(vfs)) {
         files_ = std::make_unique<CacheFiles>(vfs, "custom", false);
-        if (load(device)) return;
+        if (readNewRecords()) {
+            size_t count = numbers_.size();
+            for (const auto& [kind, values] : kinds_) count += values.size();
+            device.log("Opened existing database custom (" + std::to_string(kinds_.size()) + " dbs, " +
+                           std::to_string(count) + " entries)",
+                       1);
+            return;
+        }
         device.log("The shader caches are damaged", 3);
         files_.reset();
         kinds_.clear();
@@ -38,20 +46,21 @@ CDBCustom::CDBCustom(const RendererDevice& device, IVfs& vfs) {
 }
 
 // False when the files do not fit together.
-bool CDBCustom::load(const RendererDevice& device) {
-    const std::string data = files_->readData(0, files_->dataSize());
-    uint32_t count = 0;
+bool CDBCustom::readNewRecords() {
+    if (files_->dataSize() < dataSize_) return false;
+    const std::string data = files_->readData(dataSize_, files_->dataSize() - dataSize_);
+    size_t position = 0;
     bool whole = true;
-    files_->readRecords([&](BinaryReader& reader) {
+    files_->readNewRecords([&](BinaryReader& reader) {
         const uint32_t tag = reader.readValue<uint32_t>();
         const bool isNumber = tag & numberTag;
         const uint64_t number = isNumber ? reader.readValue<uint64_t>() : 0;
         const std::string key = isNumber ? std::string() : reader.readString();
         const uint32_t length = reader.readValue<uint32_t>();
-        whole = whole && length <= data.size() - dataSize_ && (!isNumber || length == sizeof(uint32_t));
+        whole = whole && length <= data.size() - position && (!isNumber || length == sizeof(uint32_t));
         if (!whole) return;
 
-        const std::string_view value = std::string_view(data).substr(dataSize_, length);
+        const std::string_view value = std::string_view(data).substr(position, length);
         Values& values = kinds_[isNumber ? numberKind : tag];
         if (isNumber) {
             Number& entry = numbers_[number] = {0, dataSize_};
@@ -59,13 +68,9 @@ bool CDBCustom::load(const RendererDevice& device) {
         } else {
             values.insert_or_assign(key, std::string(value));
         }
+        position += length;
         dataSize_ += length;
-        ++count;
     });
-    if (whole)
-        device.log("Opened existing database custom (" + std::to_string(kinds_.size()) + " dbs, " +
-                       std::to_string(count) + " entries)",
-                   1);
     return whole;
 }
 
@@ -90,37 +95,44 @@ const std::string* CDBCustom::replaceEntry(uint32_t kind, std::string_view key, 
     return &kinds_[kind].insert_or_assign(std::string(key), std::string(value)).first->second;
 }
 
+const CDBCustom::Number* CDBCustom::findNumber(uint64_t key) const {
+    const auto found = numbers_.find(key);
+    return found == numbers_.end() ? nullptr : &found->second;
+}
+
 uint32_t CDBCustom::getShortIdentifier(uint64_t version) {
-    const auto found = numbers_.find(version);
-    if (found != numbers_.end()) return found->second.value;
-    const auto last = numbers_.find(lastShortIdentifier);
-    const uint32_t next = last == numbers_.end() ? 1 : last->second.value + 1;
-    setNumber(lastShortIdentifier, next);
-    setNumber(version, next);
-    return next;
+    if (const Number* known = findNumber(version)) return known->value;
+    if (!readNewRecords()) throw write_error();
+    if (const Number* known = findNumber(version)) return known->value;
+    // The largest of all: another renderer changes the last one in place.
+    uint32_t last = 0;
+    for (const auto& [key, number] : numbers_) last = std::max(last, number.value);
+    setNumber(lastShortIdentifier, last + 1);
+    setNumber(version, last + 1);
+    return last + 1;
 }
 
 void CDBCustom::setNumber(uint64_t key, uint32_t value) {
     const std::string_view bytes(reinterpret_cast<const char*>(&value), sizeof value);
-    const auto found = numbers_.find(key);
-    if (found != numbers_.end()) {
-        files_->overwrite(found->second.offset, bytes);
-        found->second.value = value;
+    if (const Number* known = findNumber(key)) {
+        files_->overwrite(known->offset, bytes);
+        numbers_[key].value = value;
         return;
     }
-    const uint32_t offset = dataSize_;
     CByteBuffer record;
     record.writeValue<uint32_t>(numberTag);
     record.writeValue<uint64_t>(key);
     record.writeValue<uint32_t>(sizeof value);
-    append(bytes, record.bytes);
+    const uint32_t offset = append(bytes, record.bytes);
     numbers_[key] = {value, offset};
 }
 
-void CDBCustom::append(std::string_view value, std::string_view record) {
-    if (value.size() > std::numeric_limits<uint32_t>::max() - dataSize_) throw write_error();
-    files_->add(dataSize_, value, record);
+uint32_t CDBCustom::append(std::string_view value, std::string_view record) {
+    if (!readNewRecords() || value.size() > std::numeric_limits<uint32_t>::max() - dataSize_) throw write_error();
+    const uint32_t offset = dataSize_;
+    files_->add(offset, value, record);
     dataSize_ += static_cast<uint32_t>(value.size());
+    return offset;
 }
 
 }  // namespace renderer

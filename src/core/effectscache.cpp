@@ -148,7 +148,7 @@ void EffectStates::restore() {
 CDBEffects::CDBEffects(RendererDevice& device, IVfs& vfs, const char* profile) : device_(device) {
     const std::string name = std::string("effects") + profile;
     files_ = std::make_unique<CacheFiles>(vfs, name, false);
-    if (!files_->created() && !load()) {
+    if (!files_->created() && !readNewRecords()) {
         device_.log("The cache " + name + " is damaged", 3);
         index_.clear();
         entries_.clear();
@@ -162,13 +162,13 @@ CDBEffects::CDBEffects(RendererDevice& device, IVfs& vfs, const char* profile) :
 
 // A record of the header file: uint32_t offset of the value, and the compressed key with its length in front. A value
 // ends where the next one begins. False when the files do not fit together.
-bool CDBEffects::load() {
+bool CDBEffects::readNewRecords() {
     struct Record {
         uint32_t offset;
         std::string key;
     };
     std::vector<Record> records;
-    files_->readRecords([&](BinaryReader& reader) {
+    files_->readNewRecords([&](BinaryReader& reader) {
         const uint32_t offset = reader.readValue<uint32_t>();
         records.push_back({offset, expand(reader.readString())});
     });
@@ -213,6 +213,7 @@ std::shared_ptr<const DBEffectData> CDBEffects::read(const Entry& entry) {
 
 void CDBEffects::add(std::string_view key, const EffectRecord& record) {
     device_.log("New effect: " + std::string(key), 0);
+    if (!readNewRecords()) throw write_error();
     const uint32_t offset = files_->dataSize();
     const std::string value = writeRecord(record);
     CByteBuffer header;

@@ -87,7 +87,7 @@ private:
     class CEnumerator;
     class CEnumEntry;
 
-    bool load();
+    bool readNewRecords();
     void insert(std::string key, uint32_t offset, uint32_t size);
     std::shared_ptr<const DBEffectData> read(const Entry& entry);
 

@@ -41,10 +41,6 @@ std::string errorText(const std::string& messages, std::string_view profile, std
     return messages + "\n\nShader body (" + std::string(profile) + "):\n" + std::string(text);
 }
 
-std::span<const DWORD> tokensOf(ID3DXBuffer& code) {
-    return {static_cast<const DWORD*>(code.GetBufferPointer()), code.GetBufferSize() / sizeof(DWORD)};
-}
-
 // Without the table of constants, which the code does not need to run.
 ComPtr<ID3DXBuffer> reassemble(ID3DXBuffer& code, DWORD flags) {
     const std::string text = disassembleShader(tokensOf(code), false).value_or("");
@@ -54,6 +50,10 @@ ComPtr<ID3DXBuffer> reassemble(ID3DXBuffer& code, DWORD flags) {
 }
 
 }  // namespace
+
+std::span<const DWORD> tokensOf(ID3DXBuffer& code) {
+    return {static_cast<const DWORD*>(code.GetBufferPointer()), code.GetBufferSize() / sizeof(DWORD)};
+}
 
 std::optional<std::string> disassembleShader(std::span<const DWORD> code, bool colorCode) {
     ComPtr<ID3DXBuffer> text;

@@ -9,6 +9,9 @@
 
 namespace renderer {
 
+// The byte code that a D3DX function has made.
+std::span<const DWORD> tokensOf(ID3DXBuffer& code);
+
 // The assembly text of a shader, as HTML with colours if wanted. Nothing for what is no shader.
 std::optional<std::string> disassembleShader(std::span<const DWORD> code, bool colorCode);
 

@@ -24,12 +24,17 @@ struct ProfileRule {
     bool model1, model2, model3;
 };
 
+// clang-format off
 constexpr ProfileRule profileRules[] = {
-    {ShaderStage::vertex, u"vs_1_1", true, false, false}, {ShaderStage::vertex, u"vs_2_0", false, true, false},
-    {ShaderStage::vertex, u">vs_2_0", false, true, true}, {ShaderStage::vertex, u"vs_3_0", false, false, true},
-    {ShaderStage::pixel, u"ps_2_0", false, true, false},  {ShaderStage::pixel, u">ps_2_0", false, true, true},
-    {ShaderStage::pixel, u"ps_3_0", false, false, true},
+    {ShaderStage::vertex, u"vs_1_1",  true,  false, false},
+    {ShaderStage::vertex, u"vs_2_0",  false, true,  false},
+    {ShaderStage::vertex, u">vs_2_0", false, true,  true},
+    {ShaderStage::vertex, u"vs_3_0",  false, false, true},
+    {ShaderStage::pixel,  u"ps_2_0",  false, true,  false},
+    {ShaderStage::pixel,  u">ps_2_0", false, true,  true},
+    {ShaderStage::pixel,  u"ps_3_0",  false, false, true},
 };
+// clang-format on
 
 // Null when the list asks for something unknown, or for more than there is.
 const char* resolveProfile(ShaderStage stage, std::u16string_view wanted, const CProfile& profile) {
@@ -107,8 +112,7 @@ CStaticShader::CStaticShader(ShaderStage stage, ID3DXConstantTable& table) : sta
 }
 
 void CStaticShaderConstants::apply(IDirect3DDevice9& device) const {
-    RegisterListReader registers({reinterpret_cast<const uint8_t*>(shader_->registers.data()),  //
-                                  shader_->registers.size()});
+    RegisterListReader registers(shader_->registers);
     const auto set = [&](const auto& table) {
         for (const auto& constant : table.constants) setConstant(device, shader_->stage, registers, constant.value);
     };
@@ -185,7 +189,7 @@ std::shared_ptr<const StaticShader<Shader>> CStaticShaderDB::create(ShaderStage 
 
     const ComPtr<ID3DXBuffer> code = compile(*found);
     if (!code) return nullptr;
-    const DWORD* tokens = static_cast<const DWORD*>(code->GetBufferPointer());
+    const DWORD* tokens = tokensOf(*code).data();
     ComPtr<ID3DXConstantTable> table;
     ComPtr<Shader> shader;
     const auto createShader = [&] {
@@ -228,9 +232,7 @@ std::string CStaticShaderDB::getName(ShaderStage stage, uint32_t index) const {
 std::optional<std::string> CStaticShaderDB::disassemble(ShaderStage stage, uint32_t index, bool colorCode) const {
     const auto* entry = at(stage, index);
     const ComPtr<ID3DXBuffer> code = entry ? compile(*entry) : nullptr;
-    if (!code) return {};
-    return disassembleShader({static_cast<const DWORD*>(code->GetBufferPointer()), code->GetBufferSize() / 4},
-                             colorCode);
+    return code ? disassembleShader(tokensOf(*code), colorCode) : std::nullopt;
 }
 
 }  // namespace renderer

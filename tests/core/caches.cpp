@@ -100,6 +100,21 @@ TEST_F(CustomCache, LosesNothingButWhatWasBeingAdded) {
     }
 }
 
+TEST_F(CustomCache, IsSharedByTwoRenderers) {
+    CDBCustom first = openCustom(), second = openCustom();
+    EXPECT_EQ(first.getShortIdentifier(1000), 1u);
+    EXPECT_EQ(second.getShortIdentifier(2000), 2u);
+    EXPECT_EQ(first.getShortIdentifier(3000), 3u);
+    EXPECT_EQ(second.getShortIdentifier(1000), 1u);
+    first.addEntry(1, "a", "of the first");
+    second.addEntry(1, "b", "of the second");
+    first.addEntry(1, "c", "of the first again");
+    const CDBCustom third = openCustom();
+    for (const char* key : {"a", "b", "c"}) ASSERT_TRUE(third.find(1, key)) << key;
+    EXPECT_EQ(*third.find(1, "b"), "of the second");
+    EXPECT_EQ(*third.find(1, "c"), "of the first again");
+}
+
 // The numbers in one file mean something else once another one has begun anew.
 TEST_F(CustomCache, StartsAllCachesAnewWhenOneOfThemIsLost) {
     const auto loseDatabase = [&] { std::filesystem::remove(host.folder / "cache/ps2_0.db"); };
@@ -157,6 +172,21 @@ TEST_F(EffectsCache, KeepsPassesAcrossRuns) {
     EXPECT_EQ(record.pixelShaderKind, 4u);
     EXPECT_EQ(record.stateCount, 5u);
     EXPECT_EQ(record.programSize, 7u);
+}
+
+TEST_F(EffectsCache, IsSharedByTwoRenderers) {
+    {
+        CDBEffects first = openEffects(), second = openEffects();
+        first.add("1", makeRecord("a"));
+        second.add("2", makeRecord("bb"));
+        first.add("3", makeRecord("ccc"));
+        EXPECT_EQ(first.find("2")->record.program, "bb");
+    }
+    CDBEffects cache = openEffects();
+    for (const auto& [key, program] : {std::pair("1", "a"), {"2", "bb"}, {"3", "ccc"}}) {
+        ASSERT_TRUE(cache.find(key)) << key;
+        EXPECT_EQ(cache.find(key)->record.program, program);
+    }
 }
 
 TEST_F(EffectsCache, SwitchesTheStatesOfAPass) {

@@ -1,5 +1,8 @@
 #include "core/shaderinspection.h"
 
+#include "core/shaderdatabase.h"
+#include "core/testrenderer.h"
+
 #include <gtest/gtest.h>
 
 using namespace renderer;
@@ -43,4 +46,51 @@ TEST(EffectKey, IsDescribedInWords) {
     const Library library;
     for (const auto& [key, text] : cases) EXPECT_EQ(describeEffectKey(key, &library), text) << key;
     EXPECT_EQ(describeEffectKey("2s/*//", nullptr), "Effect: unknown\nRender to R-Buffer\nTransformation: biased\n");
+}
+
+TEST(ShaderInspection, ShowsWhatTheRendererHolds) {
+    TestHost host;
+    const TestRendererPtr renderer = host.createRenderer();
+    ASSERT_TRUE(renderer) << host.failure();
+    const auto count = [&](uint32_t kind) {
+        const std::unique_ptr<IDBShaderEnum, ReleaseGeneric> shaders(renderer->createShaderEnumerator(kind));
+        IDBShaderEnum::Digest digest;
+        int number = 0;
+        while (shaders->next(&digest)) ++number;
+        return number;
+    };
+    const auto textOf = [&](auto&& operation) {
+        std::string text;
+        CSafeString holder(text);
+        operation(&holder);
+        return text;
+    };
+    EXPECT_EQ(count(4), 0);
+    constexpr DWORD code[] = {0xFFFF0300, 0x0000FFFF};
+    static_cast<CRenderer&>(*renderer).pixelShaders(1).findOrAddCode(code);
+    EXPECT_EQ(count(4), 1);
+    EXPECT_EQ(count(3), 0);
+    const auto cached = [&](uint32_t kind, uint32_t index) {
+        return textOf([&](ISafeString* text) { renderer->disassembleCachedShader(kind, index, false, text); });
+    };
+    EXPECT_NE(cached(4, 0).find("ps_3_0"), std::string::npos);
+    EXPECT_EQ(cached(4, 1), "");
+    EXPECT_EQ(cached(4, ~0u), "");
+    EXPECT_EQ(cached(5, 0), "");
+    EXPECT_EQ(renderer->createShaderEnumerator(5), nullptr);
+
+    const std::unique_ptr<IDBEffectEnum, ReleaseGeneric> effects(renderer->createEffectEnumerator(0));
+    ASSERT_TRUE(effects);
+    EXPECT_EQ(effects->next(), nullptr);
+    EXPECT_EQ(renderer->createEffectEnumerator(8), nullptr);
+    EXPECT_EQ(textOf([&](ISafeString* text) { EXPECT_TRUE(renderer->describeEffect("1/*//", text)); }),
+              "Effect: unknown\nRender to R-Buffer\nTransformation: biased\n");
+
+    ASSERT_EQ(renderer->getStaticVertexShaderCount(), 1u);
+    EXPECT_EQ(textOf([&](ISafeString* text) { renderer->getStaticVertexShaderName(0, text); }), "Billboard");
+    EXPECT_NE(textOf([&](ISafeString* text) {
+                  EXPECT_TRUE(renderer->disassembleStaticPixelShader(0, true, text));
+              }).find("ps_2_"),
+              std::string::npos);
+    EXPECT_FALSE(renderer->disassembleStaticPixelShader(renderer->getStaticPixelShaderCount(), true, nullptr));
 }

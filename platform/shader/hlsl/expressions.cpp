@@ -358,6 +358,7 @@ const Type* Expressions::parameterType(char letter, const Type* common, Base bas
         case 'b': return vectorType(Base::Bool, 1);
         case 'S': return &samplerType;
         case 't': return numericType(base, common->columns, common->rows);
+        case 'i': return vectorType(Base::Int, 4);
         case 'T': return vectorType(Base::Float, 4);
         case '0': return &voidType;
         default: return vectorType(base, static_cast<uint32_t>(letter - '0'));

@@ -20,15 +20,16 @@ Modifier opposite(Modifier modifier) {
 
 }  // namespace
 
-Generation::Generation(Code& code, Messages& messages, bool validate, bool thrifty)
+Generation::Generation(Code& code, Messages& messages, bool validate, Thrift thrift)
     : code_(code),
       graph_(code.graph),
       profile_(code.graph.profile()),
       messages_(messages),
       validate_(validate),
-      thrifty_(thrifty),
+      thrift_(thrift),
       selection_(code),
-      packing_(code, selection_, thrifty) {}
+      packing_(code, selection_, thrift == Thrift::Most),
+      ordering_(code, selection_, packing_, thrift == Thrift::None) {}
 
 Program Generation::run() {
     const size_t numbers = graph_.nodes().size();
@@ -360,10 +361,16 @@ void Generation::measureLives() {
 // Numbers that are read together should stand together. Who can't do without comes first.
 void Generation::makeWishes() {
     const std::vector<Node>& nodes = graph_.nodes();
-    const auto wishVector = [&](Ref vector) {
+    std::vector<uint32_t> positions(nodes.size());
+    uint32_t position = 0;
+    for (const Step& step : steps_) {
+        ++position;
+        for (uint32_t i = 0; i < step.count; ++i) positions[order_[step.first + i]] = position;
+    }
+    const auto wishVector = [&](Ref vector, uint32_t reader) {
         const Node& node = graph_[vector];
         const Ref parts[] = {node.a, node.b, node.c, node.d};
-        wish(parts, 4);
+        wish(parts, 4, reader);
     };
     const auto spread = [&](const Ref* parts, int count) {
         for (int i = 0; i < count; ++i) {
@@ -372,25 +379,36 @@ void Generation::makeWishes() {
             if (mask & (mask - 1) && isComputed(indexOf(parts[i]))) spread_[indexOf(parts[i])] = mask;
         }
     };
+    std::vector<uint32_t> neighbourhoods;  // the group of each
+    for (const uint32_t number : order_) {
+        const uint32_t neighbourhood = ordering_.neighbourhoodOf(packing_.teamOf(number));
+        if (neighbourhood == Packing::none) continue;
+        if (neighbourhood >= neighbourhoods.size()) neighbourhoods.resize(neighbourhood + 1, none);
+        if (neighbourhoods[neighbourhood] == none) {
+            neighbourhoods[neighbourhood] = static_cast<uint32_t>(groups_.size());
+            groups_.emplace_back();
+        }
+        wishes_[number] = {neighbourhoods[neighbourhood], packing_.componentOf(number)};
+    }
     const bool whole = profile_.isPixel() && profile_.major < 3;
     for (const Port& port : code_.outputs) {
         if (whole) spread(port.parts, static_cast<int>(port.size));
-        wish(port.parts, static_cast<int>(port.size));
+        wish(port.parts, static_cast<int>(port.size), whole ? position + 1 : 0);
     }
     for (const Ref kill : code_.kills) {
         const Node& node = graph_[kill];
         const Ref parts[] = {node.a, node.b, node.c, node.d};
         spread(parts, 4);
-        wishVector(kill);
+        wishVector(kill, position + 1);
     }
     for (const uint32_t number : order_) {
-        if (nodes[number].op == Op::Texture) wishVector(nodes[number].a);
+        if (nodes[number].op == Op::Texture) wishVector(nodes[number].a, positions[number]);
     }
     for (const uint32_t number : order_) {
         const Node& node = nodes[number];
         if (node.op != Op::Dot3 && node.op != Op::Dot4 && node.op != Op::Light) continue;
-        wishVector(node.a);
-        if (node.op != Op::Light) wishVector(node.b);
+        wishVector(node.a, positions[number]);
+        if (node.op != Op::Light) wishVector(node.b, positions[number]);
     }
     for (const Step& step : steps_) {
         if (step.kind != Step::Kind::Numbers || step.count < 2) continue;
@@ -401,37 +419,42 @@ void Generation::makeWishes() {
             for (int k = 0; k < operandCount(node.op); ++k)
                 parts[k][packing_.componentOf(order_[step.first + i])] = operands[k];
         }
-        for (const auto& operand : parts) wish(operand, 4);
+        for (const auto& operand : parts) wish(operand, 4, 0);
     }
-    uint32_t position = 0;
-    for (const Step& step : steps_) {
-        ++position;
-        for (uint32_t i = 0; i < step.count; ++i) {
-            const Wish& wish = wishes_[order_[step.first + i]];
-            if (wish.group == none) continue;
-            groups_[wish.group].mask |= static_cast<uint8_t>(1 << wish.component);
-            groups_[wish.group].last = position;
-        }
+    for (const uint32_t number : order_) {
+        const Wish& wish = wishes_[number];
+        if (wish.group == none) continue;
+        groups_[wish.group].mask |= static_cast<uint8_t>(1 << wish.component);
+        groups_[wish.group].last = std::max(groups_[wish.group].last, positions[number]);
     }
 }
 
-void Generation::wish(const Ref* refs, int count) {
+// Constants among them are moved there only for the reader at `position`; their places are kept free until then.
+void Generation::wish(const Ref* refs, int count, uint32_t position) {
     const std::vector<Node>& nodes = graph_.nodes();
     uint32_t group = none;
     uint32_t texture = none;
     int members = 0;
+    uint8_t constants = 0;
     for (int i = 0; i < count; ++i) {
         const uint32_t number = indexOf(refs[i]);
         const Node& node = nodes[number];
         if (node.op == Op::Part && node.data == static_cast<uint32_t>(i)) texture = indexOf(node.a);
         members += isComputed(number) || node.op == Op::Part;
+        if (position && refs[i] >= 2 && !isComputed(number) && node.op != Op::Part) {
+            constants |= static_cast<uint8_t>(1 << i);
+        }
         // Join what is there already when the places agree.
         if (wishes_[number].group != none && wishes_[number].component == i) group = wishes_[number].group;
     }
-    if (members < 2) return;
+    if (members < (constants ? 1 : 2)) return;
     if (group == none) {
         group = static_cast<uint32_t>(groups_.size());
         groups_.emplace_back();
+    }
+    if (constants) {
+        groups_[group].mask |= constants;
+        groups_[group].last = std::max(groups_[group].last, position);
     }
     if (texture != none) groups_[group].texture = texture;
     for (int i = 0; i < count; ++i) {
@@ -792,11 +815,13 @@ void Generation::writeOutputs() {
         const Port& port = code_.outputs[i];
         if (whole) {
             const bool depth = port.usage == D3DDECLUSAGE_DEPTH;
-            const Ref all = depth ? graph_.vector(port.parts[0], port.parts[0], port.parts[0], port.parts[0])
+            const Ref all = depth ? graph_.vector(port.parts[0], Graph::undefined, Graph::undefined, Graph::undefined)
                                   : graph_.vector(port.parts[0], port.parts[1], port.parts[2], port.parts[3]);
             until_.resize(graph_.nodes().size(), position_);
-            Source source = vectorOf(all, Need::Whole);
-            if (depth) source.swizzle = makeSwizzle(0, 0, 0, 0);
+            const Operand first = operandOf(port.parts[0]);
+            const bool ready = depth && first.isTemporary() && !first.negate && !first.absolute;
+            Source source = ready ? single(port.parts[0]) : vectorOf(all, Need::Whole);
+            if (depth && !ready) source.swizzle = makeSwizzle(0, 0, 0, 0);
             emit(Opcode::mov, {.reg = outputs_[i]}).sources[0] = source;
             continue;
         }

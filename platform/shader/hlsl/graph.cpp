@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <iterator>
 #include <limits>
 #include <utility>
 
@@ -428,6 +429,32 @@ Ref Graph::afterLoop(Ref carried) {
     const Ref result = make(Op::Exit, 0, 0, 0, 0, inside.data, inside.facts);
     nodes_[indexOf(result)].loop = loops[inside.loop].parent;
     return result;
+}
+
+std::string Graph::print() const {
+    // In the order of Op.
+    constexpr const char* names[] = {
+        "undefined", "true",       "literal",         "constant", "constant at", "input",    "sampler",      "face",
+        "carried",   "after loop", "vector",          "move",     "add",         "multiply", "multiply-add", "minimum",
+        "maximum",   "fraction",   "absolute",        "saturate", "compare",     "at least", "less",         "ddx",
+        "ddy",       "reciprocal", "reciprocal root", "exponent", "logarithm",   "sine",     "cosine",       "dot3",
+        "dot4",      "light",      "texture",         "part",     "test"};
+    static_assert(std::size(names) == static_cast<size_t>(Op::Test) + 1);
+    std::string text;
+    for (size_t i = 0; i < nodes_.size(); ++i) {
+        const Node& node = nodes_[i];
+        text += std::to_string(i) + ": " + names[static_cast<size_t>(node.op)];
+        const Ref operands[] = {node.a, node.b, node.c, node.d};
+        for (int k = 0; k < operandCount(node.op); ++k) {
+            text += (isNegated(operands[k]) ? " -" : " ") + std::to_string(indexOf(operands[k]));
+        }
+        if (node.op == Op::Literal) text += ' ' + std::to_string(std::bit_cast<float>(node.data));
+        if (node.op >= Op::Uniform && node.op <= Op::Exit)
+            text += " #" + std::to_string(node.data) + '.' + std::to_string(node.d);
+        if (node.loop) text += "  (loop " + std::to_string(node.loop) + ')';
+        text += '\n';
+    }
+    return text;
 }
 
 }  // namespace shader::hlsl

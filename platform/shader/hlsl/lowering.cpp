@@ -11,7 +11,7 @@ namespace {
 
 // Bounds for texts that would compute for ever, or fill the memory.
 constexpr uint32_t mostSteps = 1 << 20;
-constexpr size_t mostNumbers = 1 << 18;
+constexpr size_t mostNumbers = 1 << 17;
 constexpr uint32_t deepestNesting = 3000;  // of the functions here
 constexpr uint32_t mostTurns = 4096;
 constexpr uint32_t mostInputs = 256;

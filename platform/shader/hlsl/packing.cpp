@@ -6,14 +6,6 @@
 
 namespace shader::hlsl {
 
-namespace {
-
-bool isPerComponent(Op op) {
-    return op >= Op::Move && op <= Op::Ddy;
-}
-
-}  // namespace
-
 bool Packing::isComputed(Op op, const Profile& profile) {
     return op >= Op::Move && op != Op::Part && op != Op::Test && !(op == Op::Absolute && profile.absolute);
 }
@@ -494,6 +486,11 @@ bool Packing::merge(uint32_t from, uint32_t into) {
     }
     teams_[into].fixed |= guests.fixed;
     return true;
+}
+
+void Packing::relocate(uint32_t from, uint32_t into, const std::vector<std::pair<uint32_t, uint8_t>>& places) {
+    std::ranges::fill(teams_[from].members, none);
+    for (const auto& [member, component] : places) put(member, into, component);
 }
 
 }  // namespace shader::hlsl

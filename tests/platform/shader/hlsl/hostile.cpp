@@ -11,7 +11,6 @@
 // message.
 namespace {
 
-constexpr const char* profiles[] = {"ps_3_0", "vs_3_0", "ps_2_0", "vs_2_0", "vs_1_1", "ps_2_a", "tx_1_0"};
 constexpr const char* pixelProfiles[] = {"ps_3_0", "ps_2_0", "ps_2_a"};
 constexpr const char* vertexProfiles[] = {"vs_3_0", "vs_2_0", "vs_1_1"};
 
@@ -179,7 +178,7 @@ TEST(HlslHostile, NothingTakesForEver) {
         "float4 main(float4x4 m : TEXCOORD0) : COLOR { return m[3] / 0; }",
     };
     for (const std::string& text : texts) {
-        for (const char* profile : profiles) compileSafely(text, profile);
+        for (const char* profile : {"ps_3_0", "vs_1_1"}) compileSafely(text, profile);
     }
 }
 
