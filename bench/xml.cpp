@@ -1,5 +1,5 @@
 #include "figure.h"
-#include "foundation/xmldocument.h"
+#include "foundation/xmlparser.h"
 
 #include <expat.h>
 
@@ -69,5 +69,5 @@ std::unique_ptr<PlainNode> readWithExpat(const std::string& document) {
 
 FIGURE("xml.parse", 1.5) {
     const std::string library = makeLibrary();
-    return bench::ratio([&] { xml::parseText(library); }, [&] { readWithExpat(library); });
+    return bench::ratio([&] { CXmlParser parser(library); }, [&] { readWithExpat(library); });
 }

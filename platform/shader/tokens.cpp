@@ -382,7 +382,7 @@ size_t measure(const uint32_t* tokens) {
         }
         const InstructionInfo* info =
             findInstruction(static_cast<Opcode>(token & 0xFFFF), static_cast<uint8_t>(token >> 16), model->model);
-        if (!info) return 0;
+        if (!info || token & parameterBit) return 0;
         // Each operand is looked at before the next one is: a stream that breaks off is left where it does.
         const bool definition =
             info->opcode == Opcode::def || info->opcode == Opcode::defi || info->opcode == Opcode::defb;

@@ -1,7 +1,6 @@
 #include "foundation/paths.h"
 
 #include <algorithm>
-#include <vector>
 
 namespace {
 
@@ -9,16 +8,23 @@ constexpr std::u16string_view separators = u"/\\";
 
 }  // namespace
 
+std::vector<std::u16string_view> splitPath(std::u16string_view path) {
+    std::vector<std::u16string_view> parts;
+    while (!path.empty()) {
+        const size_t end = std::min(path.find_first_of(separators), path.size());
+        if (end > 0) parts.push_back(path.substr(0, end));
+        path.remove_prefix(std::min(end + 1, path.size()));
+    }
+    return parts;
+}
+
 WText combinePath(std::u16string_view folder, std::u16string_view file) {
     std::vector<std::u16string_view> parts;
-    for (std::u16string_view path : {folder, file}) {
-        while (!path.empty()) {
-            const size_t end = std::min(path.find_first_of(separators), path.size());
-            const std::u16string_view part = path.substr(0, end);
-            path.remove_prefix(std::min(end + 1, path.size()));
+    for (const std::u16string_view path : {folder, file}) {
+        for (const std::u16string_view part : splitPath(path)) {
             if (part == u"..") {
                 if (!parts.empty()) parts.pop_back();
-            } else if (!part.empty() && part != u".") {
+            } else if (part != u".") {
                 parts.push_back(part);
             }
         }

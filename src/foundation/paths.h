@@ -3,6 +3,7 @@
 #include "norvane/base.h"
 
 #include <string_view>
+#include <vector>
 
 // Virtual paths: with "/" or "\" between their parts, as data files write them and the host's file system takes them.
 // For files of the machine there is std::filesystem.
@@ -16,3 +17,6 @@ WText getParentFolder(std::u16string_view path);
 
 WText getFileName(std::u16string_view path);
 WText makeFileTitle(std::u16string_view path);  // the file's name without its extension
+
+// The names between the separators, leaving out empty ones.
+std::vector<std::u16string_view> splitPath(std::u16string_view path);

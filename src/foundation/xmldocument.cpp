@@ -8,38 +8,62 @@ namespace xml {
 
 namespace {
 
-// Trees are written, copied and deleted by functions that call themselves.
-constexpr int deepestElement = 256;
+// Makes the tree of a document. Attributes and children are collected aside, so that each element allocates its lists
+// once and in their final size.
+class Builder {
+public:
+    explicit Builder(CXmlReader& reader) : reader_(reader) {}
 
-std::unique_ptr<CXmlNodeElement> buildElement(CXmlReader& reader, int depth) {
-    const std::string_view name = reader.name();
-    const TextPosition start = reader.tokenPosition();
-    if (depth > deepestElement) throw parse_error(u"elements are nested too deeply", start);
+    // Of the element that has just started.
+    std::unique_ptr<CXmlNodeElement> buildElement(uint32_t depth) {
+        const std::string_view name = reader_.name();
+        const TextPosition start = reader_.tokenPosition();
+        if (depth > deepestElement) throw parse_error(u"elements are nested too deeply", start);
 
-    auto element = std::make_unique<CXmlNodeElement>(WText(name.begin(), name.end()));
-    element->position = start;
-    CXmlAttribute attribute;
-    std::string_view attributeName;
-    while (reader.nextAttribute(attributeName, attribute.value, &attribute.lineBreakBefore)) {
-        attribute.name.assign(attributeName.begin(), attributeName.end());
-        element->attributes.push_back(std::move(attribute));
-    }
-
-    while (reader.next()) {
-        switch (reader.token()) {
-            case CXmlReader::TokenText:
-                element->appendChild(std::make_unique<CXmlNodeText>(reader.text()))->position = reader.tokenPosition();
-                break;
-            case CXmlReader::TokenStart: element->appendChild(buildElement(reader, depth + 1)); break;
-            case CXmlReader::TokenEnd:
-                if (reader.name() == name) return element;
-                throw parse_error(u"invalid ending tag found for element at " + positionText(start),
-                                  reader.tokenPosition());
-            default: break;  // comments are not kept
+        auto element = std::make_unique<CXmlNodeElement>(WText(name.begin(), name.end()));
+        element->position = start;
+        readAttributes(*element);
+        const size_t firstChild = children_.size();
+        while (reader_.next()) {
+            switch (reader_.token()) {
+                case CXmlReader::TokenText:
+                    children_.push_back(std::make_unique<CXmlNodeText>(reader_.text()));
+                    children_.back()->position = reader_.tokenPosition();
+                    break;
+                case CXmlReader::TokenStart: children_.push_back(buildElement(depth + 1)); break;
+                case CXmlReader::TokenEnd:
+                    if (reader_.name() != name) {
+                        throw parse_error(u"invalid ending tag found for element at " + positionText(start),
+                                          reader_.tokenPosition());
+                    }
+                    element->children.reserve(children_.size() - firstChild);
+                    for (size_t i = firstChild; i < children_.size(); ++i)
+                        element->appendChild(std::move(children_[i]));
+                    children_.resize(firstChild);
+                    return element;
+                default: break;  // comments are not kept
+            }
         }
+        throw parse_error(u"no ending tag found for element at " + positionText(start), reader_.tokenPosition());
     }
-    throw parse_error(u"no ending tag found for element at " + positionText(start), reader.tokenPosition());
-}
+
+private:
+    void readAttributes(CXmlNodeElement& element) {
+        size_t count = 0;
+        for (std::string_view name;; ++count) {
+            if (count == attributes_.size()) attributes_.emplace_back();
+            CXmlAttribute& attribute = attributes_[count];
+            if (!reader_.nextAttribute(name, attribute.value, &attribute.lineBreakBefore)) break;
+            attribute.name.assign(name.begin(), name.end());
+        }
+        const auto first = attributes_.begin();
+        element.attributes.assign(first, first + static_cast<ptrdiff_t>(count));
+    }
+
+    CXmlReader& reader_;
+    std::vector<CXmlAttribute> attributes_;            // of one element; its texts keep their memory for the next one
+    std::vector<std::unique_ptr<CXmlNode>> children_;  // of all open elements, the innermost last
+};
 
 }  // namespace
 
@@ -96,7 +120,7 @@ CXmlDocumentData parseText(std::string_view text) {
     if (reader.token() != CXmlReader::TokenStart) {
         throw parse_error(u"no root element found", reader.tokenPosition());
     }
-    CXmlDocumentData document{buildElement(reader, 1), reader.utf8()};
+    CXmlDocumentData document{Builder(reader).buildElement(1), reader.utf8()};
     if (reader.next()) throw parse_error(u"more than one root element found", reader.tokenPosition());
     return document;
 }

@@ -12,6 +12,9 @@
 // CXmlParser.
 namespace xml {
 
+// Trees are written, copied and deleted by functions that call themselves.
+inline constexpr uint32_t deepestElement = 256;
+
 class CXmlNodeElement;
 class CXmlNodeText;
 

@@ -6,9 +6,10 @@
 #include "core/testdevice.h"
 #include "picture.h"
 
-// What the overlay stands on, with a back buffer of 64 x 48 pixels. It draws, unless it only records.
+// What the overlay stands on. It draws, unless it only records.
 struct OverlayKit {
-    explicit OverlayKit(const renderer::RendererOptions& options = {}) : device(options) {}
+    explicit OverlayKit(const renderer::RendererOptions& options = {}, uint32_t width = 64, uint32_t height = 48)
+        : device(options, {.width = width, .height = height}) {}
 
     void clear(D3DCOLOR color = 0xFF000000) {
         ComPtr<IDirect3DSurface9> target;

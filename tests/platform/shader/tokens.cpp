@@ -67,6 +67,10 @@ TEST(TokenStream, ThatMakesNoSenseIsRefused) {
     for (const auto& [what, tokens] : cases) EXPECT_NE(refusal(tokens), "accepted") << what;
     EXPECT_EQ(refusal({0xFFFE0200, if_, b0, mov, r0, c0, endif, call, l0, ret, label, l0, mov, r0, c0, ret, end}),
               "accepted");
+
+    // An operand too many that looks like a definition, whose values would lie beyond the end.
+    const uint32_t r81 = 0x800F0051;
+    EXPECT_EQ(measure(std::vector{0xFFFE0200, 0x01000001u, r0, r81, r0, end, 0u, 0u, 0u, end}.data()), 0u);
 }
 
 TEST(TokenStream, NamesWhatNoDeviceHas) {

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+
+// Where a scene appears.
+struct Display {
+    uint32_t window;  // 0 without a screen: the scene then draws for a picture alone
+    uint32_t width, height;
+};
+
+// When the picture is taken that stands for a scene.
+constexpr double pictureMoment = 2;
+
+// One thing that the demo shows. Each has a file of its own here and a line in demo.cpp.
+struct Scene {
+    virtual ~Scene() = default;
+    // Draws and presents the moment `seconds` after the start. `frameTime` is what a frame takes, in milliseconds.
+    virtual void draw(double seconds, double frameTime) = 0;
+    // Writes the last frame as a PNG file.
+    virtual void save(const std::filesystem::path& path) = 0;
+};
+
+std::unique_ptr<Scene> createTestCard(const Display& display);

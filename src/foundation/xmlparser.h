@@ -1,0 +1,52 @@
+#pragma once
+
+#include "norvane/host.h"
+
+#include <memory>
+#include <string_view>
+
+// XML files as data: nodes whose texts and attributes are read as values. In place of an element
+//
+//     <refer filename="other.xml" path="lib/item"/>
+//
+// stands what the element lib/item of the other file holds.
+
+namespace detail {
+class CXmlParserNode;
+}
+
+class CXmlParser final : public IXmlReader {
+public:
+    // `sourceName` stands in messages. Throws xml::parse_error and, for what is wrong with references,
+    // xml::document_error.
+    explicit CXmlParser(std::string_view text, IXmlResolver* resolver = nullptr,
+                        std::u16string_view sourceName = u"<source>");
+    ~CXmlParser() override;
+
+    void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
+    IXmlReaderNode* getRoot() override;
+
+private:
+    std::unique_ptr<detail::CXmlParserNode> root_;
+};
+
+// Opens the files that one document refers to, and those that they refer to, each from its own folder. References that
+// lead back to their own file, or to thousands of files, fail.
+class CStdXmlResolver final : public IXmlResolver {
+public:
+    CStdXmlResolver(IVfs& files, std::u16string_view baseFolder) : files_(files), folder_(baseFolder) {}
+
+    void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
+    IXmlData* open(const WChar* fileName, const WChar* folder, ISafeStringW* reason) override;
+
+private:
+    CStdXmlResolver(CStdXmlResolver& parent, const WText& path);
+
+    IVfs& files_;
+    WText folder_;
+    // For the references of a file that was itself referred to:
+    CStdXmlResolver* parent_ = nullptr;
+    WText path_;  // the file's
+    uint32_t depth_ = 0;
+    uint32_t opened_ = 0;  // files; counted where the chain begins
+};

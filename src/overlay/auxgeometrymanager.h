@@ -1,0 +1,65 @@
+#pragma once
+
+#include "core/rendererdevice.h"
+#include "norvane/auxgeometry.h"
+#include "overlay/shapegeometry.h"
+
+#include <d3dx9.h>
+
+namespace renderer {
+
+class CIBManager;
+class CVBManager;
+class InternalResources;
+
+class CAuxGeometryManager final : public IAuxGeometryManager {
+public:
+    // The colours of a cube texture of the library by their direction; empty for one that it does not have.
+    using CubeTexture = std::function<ColorRGB(const CVector3& direction)>;
+    using OpenCubeTexture = std::function<CubeTexture(uint64_t texture)>;
+
+    CAuxGeometryManager(RendererDevice& device, InternalResources& internals, CVBManager& vertexBuffers,
+                        CIBManager& indexBuffers, OpenCubeTexture openCubeTexture);
+
+    RendererDevice& device() const { return device_; }
+    InternalResources& internals() const { return internals_; }
+
+    void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
+    IAuxGeomSphere* createSphere(float radius, uint32_t tessellation) override;
+    IAuxGeomBox* createBox(const CVector3& halfExtents) override;
+    IAuxGeomCapsule* createCapsule(float radius, float length, uint32_t tessellation) override;
+    IAuxGeomCylinder* createCylinder(float length, float startRadius, float endRadius) override;
+    IAuxGeomArrow* createArrow(float shaftLength, float shaftWidth, float headLength, float headWidth,
+                               bool centered) override;
+    IAuxGeomMesh* createMeshFromSimpleMesh(ISimpleMesh* mesh) override;
+    IAuxGeomMesh* createMeshFromBaseMesh(IBaseMesh* mesh) override;
+    IAuxGeomMesh* createMesh32(uint32_t vertexCount, const CVector3* positions, uint32_t triangleCount,
+                               const uint32_t* indices, uint32_t stride) override;
+    IAuxGeomMesh* createMesh16(uint32_t vertexCount, const CVector3* positions, uint32_t triangleCount,
+                               const uint16_t* indices, uint32_t stride) override;
+    IAuxGeomComplex* createComplex(uint32_t count, IAuxGeometry* const* parts, const CMatrix* placements) override;
+    IAuxGeometryEdges* createEdgesFromMeshes(uint32_t count, IEdgeMesh* const* meshes) override;
+    IAuxGeometryEdges* createEdgesFromMesh(IEdgeMesh* mesh) override;
+    IAuxGeometryEdges* createEdges(uint32_t pointCount, const CVector3* points, const uint32_t* edges,
+                                   uint32_t groupCount, const uint32_t* groupSizes) override;
+    IAuxGeometryEdges* createCircles(float radius, uint32_t segments) override;
+
+    // For the sphere that asks for it.
+    IAuxGeomMesh* createCubeTextureMesh(const ShapeGeometry& sphere, uint64_t texture);
+
+private:
+    template <typename Create>
+    ComPtr<ID3DXMesh> callD3DX(CreationSite site, Create&& create);
+    // `groupSizes` are numbers of faces; without them all faces are of group 0.
+    ComPtr<ID3DXMesh> createMesh(CreationSite site, const ShapeGeometry& geometry,
+                                 std::span<const uint32_t> groupSizes = {});
+    IAuxGeomMesh* createFlatMesh(std::span<const CVector3> corners, std::span<const uint32_t> groupSizes = {});
+
+    RendererDevice& device_;
+    InternalResources& internals_;
+    CVBManager& vertexBuffers_;
+    CIBManager& indexBuffers_;
+    OpenCubeTexture openCubeTexture_;
+};
+
+}  // namespace renderer

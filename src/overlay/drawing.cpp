@@ -1,0 +1,113 @@
+#include "overlay/drawing.h"
+
+#include "core/internalresources.h"
+#include "geomath/viewfrustum.h"
+#include "overlay/auxgeometrymanager.h"
+#include "overlay/scopedrenderstate.h"
+#include "scene/camera.h"
+
+namespace renderer {
+
+namespace {
+
+// The depth state for one drawing.
+class ScopedDepthMode : ScopedRenderState {
+public:
+    ScopedDepthMode(IDirect3DDevice9& device, DepthMode mode)
+        : ScopedRenderState(device, mode == DepthMode::noTest ? D3DRS_ZENABLE : D3DRS_ZWRITEENABLE, FALSE, TRUE,
+                            mode != DepthMode::standard) {}
+};
+
+}  // namespace
+
+CDrawing::CDrawing(IRenderer* renderer, CAuxGeometryManager& shapes, CCamera& camera)
+    : renderer_(renderer),
+      shapes_(shapes),
+      device_(*shapes.device().device()),
+      viewProjection_(camera.viewProjection()),
+      viewFrustum_(setupViewFrustum(camera.viewMatrix(), camera.finiteProjection())) {}
+
+CMatrix4 CDrawing::projectionOf(const CMatrix& world) const {
+    return multiplyMatrix4(expandAffineMatrix(world), viewProjection_);
+}
+
+void CDrawing::useColor(const CMatrix& world, const ColorRGB& color) {
+    const float opaque[] = {color.r, color.g, color.b, 1};
+    device_.SetVertexShader(shapes_.internals().simpleTransform());
+    setVertexShaderMatrix(device_, projectionOf(world));
+    device_.SetPixelShader(shapes_.internals().simpleColor());
+    device_.SetPixelShaderConstantF(0, opaque, 1);
+}
+
+void CDrawing::drawPrimitives(D3DPRIMITIVETYPE type, const CVector3* points, uint32_t count, const ColorRGB& color,
+                              DepthMode depth, bool wireframe) {
+    const ScopedDepthMode depthState(device_, depth);
+    const ScopedRenderState fillState(device_, D3DRS_FILLMODE, D3DFILL_WIREFRAME, D3DFILL_SOLID, wireframe);
+    useColor({}, color);
+    device_.SetFVF(D3DFVF_XYZ);
+    device_.DrawPrimitiveUP(type, count, points, sizeof(CVector3));
+}
+
+void CDrawing::drawPoint(const CVector3& point, const ColorRGB& color, DepthMode depth) {
+    drawPoints(&point, 1, color, depth);
+}
+
+void CDrawing::drawPoints(const CVector3* points, uint32_t count, const ColorRGB& color, DepthMode depth) {
+    drawPrimitives(D3DPT_POINTLIST, points, count, color, depth);
+}
+
+void CDrawing::drawLine(const CVector3& start, const CVector3& end, const ColorRGB& color, DepthMode depth) {
+    const CVector3 points[] = {start, end};
+    drawLines(points, 1, color, depth);
+}
+
+void CDrawing::drawLines(const CVector3* points, uint32_t count, const ColorRGB& color, DepthMode depth) {
+    drawPrimitives(D3DPT_LINELIST, points, count, color, depth);
+}
+
+void CDrawing::drawLineStrip(const CVector3* points, uint32_t count, const ColorRGB& color, DepthMode depth) {
+    drawPrimitives(D3DPT_LINESTRIP, points, count, color, depth);
+}
+
+void CDrawing::drawLineFan(const CVector3* points, uint32_t count, const ColorRGB& color, DepthMode depth) {
+    fan_.clear();
+    for (uint32_t i = 1; i <= count; ++i) fan_.insert(fan_.end(), {points[0], points[i]});
+    drawLines(fan_.data(), count, color, depth);
+}
+
+void CDrawing::drawSphere(const Sphere& sphere, const ColorRGB& color, DepthMode depth) {
+    const std::unique_ptr<IAuxGeometry, ReleaseGeneric> shape(shapes_.createSphere(sphere.radius, 8));
+    if (!shape) return;
+    const ScopedDepthMode depthState(device_, depth);
+    CMatrix world;
+    world.rows[3] = sphere.center;
+    shape->draw(this, color, world, true);
+}
+
+void CDrawing::drawObbCorners(const CObb3D& box, const ColorRGB& color, float fraction, DepthMode depth) {
+    for (const float x : {-1.0f, 1.0f}) {
+        for (const float y : {-1.0f, 1.0f}) {
+            for (const float z : {-1.0f, 1.0f}) {
+                const CVector3 sides[] = {box.axes[0] * (x * box.extents.x), box.axes[1] * (y * box.extents.y),
+                                          box.axes[2] * (z * box.extents.z)};
+                const CVector3 corner = box.center + sides[0] + sides[1] + sides[2];
+                const CVector3 fan[] = {corner, corner - sides[0] * fraction, corner - sides[1] * fraction,
+                                        corner - sides[2] * fraction};
+                drawLineFan(fan, 3, color, depth);
+            }
+        }
+    }
+}
+
+void CDrawing::drawTriangle(const CVector3& a, const CVector3& b, const CVector3& c, const ColorRGB& color,
+                            bool wireframe, DepthMode depth) {
+    const CVector3 points[] = {a, b, c};
+    drawTriangles(points, 1, color, wireframe, depth);
+}
+
+void CDrawing::drawTriangles(const CVector3* points, uint32_t count, const ColorRGB& color, bool wireframe,
+                             DepthMode depth) {
+    drawPrimitives(D3DPT_TRIANGLELIST, points, count, color, depth, wireframe);
+}
+
+}  // namespace renderer

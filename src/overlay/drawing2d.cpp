@@ -1,0 +1,178 @@
+#include "overlay/drawing2d.h"
+
+#include "core/defaultstates.h"
+#include "core/internalresources.h"
+#include "core/renderimage.h"
+#include "foundation/colors.h"
+#include "overlay/scopedrenderstate.h"
+
+#include <algorithm>
+
+namespace renderer {
+
+namespace {
+
+// Smooth textures of stage 0 while an image is drawn.
+class ScopedSmoothing {
+public:
+    explicit ScopedSmoothing(const RendererDevice& device) : device_(device) {
+        for (const auto filter : filters) device_.device()->SetSamplerState(0, filter, D3DTEXF_LINEAR);
+    }
+    ~ScopedSmoothing() {
+        for (const auto filter : filters) {
+            device_.device()->SetSamplerState(0, filter, getDefaultSamplerState(device_, filter));
+        }
+    }
+    ScopedSmoothing(const ScopedSmoothing&) = delete;
+    ScopedSmoothing& operator=(const ScopedSmoothing&) = delete;
+
+private:
+    static constexpr D3DSAMPLERSTATETYPE filters[] = {D3DSAMP_MINFILTER, D3DSAMP_MAGFILTER};
+    const RendererDevice& device_;
+};
+
+class CBatchRender2D final : public IBatchRender2D {
+public:
+    explicit CBatchRender2D(CDrawing2D& drawing) : drawing_(drawing) {}
+
+    void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
+    IDrawing2D* getDrawing2D() override { return &drawing_; }
+    void fillRect(const Rect& rect, const ColorRGB& color) override { drawing_.fillRect(rect, color); }
+    void drawItemFirst(IBatchItem* item, uintptr_t a, uintptr_t b, uintptr_t c, uintptr_t d, uintptr_t e,
+                       uintptr_t f) override {
+        item->drawFirst(b, a, c, d, e, f);
+    }
+    void drawItemSecond(IBatchItem* item, uintptr_t a, uintptr_t b, uintptr_t c, uintptr_t d, uintptr_t e,
+                        uintptr_t f) override {
+        item->drawSecond(b, a, c, d, e, f);
+    }
+    void drawImageF(IImage* image, const RectFloat& destination, const RectFloat& source) override {
+        drawing_.drawImageF(image, destination, source);
+    }
+    void drawImage(IImage* image, const Rect& destination, const Rect& source) override {
+        drawing_.drawImage(image, destination, source);
+    }
+    void drawImageIn(IImage* image, const Rect& destination) override { drawing_.drawImageIn(image, destination); }
+    void drawImageAt(IImage* image, const Point& position) override { drawing_.drawImageAt(image, position); }
+    void flush() override {}
+
+private:
+    CDrawing2D& drawing_;
+};
+
+ComPtr<ID3DXLine> createLine(RendererDevice& device) {
+    ComPtr<ID3DXLine> line;
+    const HRESULT result = device.createWithRecovery(RendererDevice::Recovery::retry, {"drawing2d", 14},
+                                                     [&] { return D3DXCreateLine(device.device(), line.put()); });
+    if (FAILED(result)) throw std::runtime_error("can't create line");
+    return line;
+}
+
+RectF toRectF(const RectFloat& rect) {
+    return {rect.left, rect.top, rect.right, rect.bottom};
+}
+
+}  // namespace
+
+CDrawing2D::CDrawing2D(RendererDevice& device, ScreenQuads& quads, InternalResources& internals)
+    : device_(device), quads_(quads), internals_(internals), line_(createLine(device)), registration_(device, this) {}
+
+void* CDrawing2D::query(uint32_t wanted) {
+    if (wanted == IDrawing2D::id) return static_cast<IDrawing2D*>(this);
+    if (wanted == IDiscardable::id) return static_cast<IDiscardable*>(this);
+    return nullptr;
+}
+
+void CDrawing2D::clear(const ColorRGB& color) {
+    constexpr int32_t everywhere = 1 << 30;
+    fillRect({0, 0, everywhere, everywhere}, color);
+}
+
+void CDrawing2D::fillRect(const Rect& rect, const ColorRGB& color) {
+    ComPtr<IDirect3DSurface9> target;
+    D3DSURFACE_DESC desc;
+    if (FAILED(device_.device()->GetRenderTarget(0, target.put())) || FAILED(target->GetDesc(&desc))) return;
+    const RECT area = {std::max(rect.left, 0), std::max(rect.top, 0),
+                       std::min(rect.right, static_cast<int32_t>(desc.Width)),
+                       std::min(rect.bottom, static_cast<int32_t>(desc.Height))};
+    if (area.left >= area.right || area.top >= area.bottom) return;
+    device_.device()->ColorFill(target.get(), &area, toARGB(color));
+}
+
+void CDrawing2D::drawImageF(IImage* image, const RectFloat& destination, const RectFloat& source) {
+    const RectF to = toRectF(destination), from = toRectF(source);
+    drawPart(image, &to, &from);
+}
+
+void CDrawing2D::drawImage(IImage* image, const Rect& destination, const Rect& source) {
+    const RectF to(destination), from(source);
+    drawPart(image, &to, &from);
+}
+
+void CDrawing2D::drawImageIn(IImage* image, const Rect& destination) {
+    const RectF to(destination);
+    drawPart(image, &to, nullptr);
+}
+
+void CDrawing2D::drawImageAt(IImage* image, const Point& position) {
+    drawPart(image, nullptr, nullptr, position);
+}
+
+void CDrawing2D::drawPart(IImage* image, const RectF* destination, const RectF* source, const Point& position) {
+    auto* content = queryInterface<CRImageImpl>(image);
+    if (!content) return;
+    content->prepare();
+    const ComPtr<IDirect3DTexture9> texture = content->getD3DTexture();
+    D3DSURFACE_DESC desc;
+    if (!texture || FAILED(texture->GetLevelDesc(0, &desc))) return;
+    const RectF whole(desc.Width, desc.Height);
+    const auto x = static_cast<float>(position.x), y = static_cast<float>(position.y);
+    const RectF ownSize(x, y, x + whole.right, y + whole.bottom);
+
+    IDirect3DDevice9& device = *device_.device();
+    const ScopedRenderState culling(device, D3DRS_CULLMODE, D3DCULL_NONE, D3DCULL_CCW);
+    const ScopedRenderState depth(device, D3DRS_ZENABLE, FALSE, TRUE);
+    const bool blended = image->hasAlpha();
+    const ScopedRenderState blending(device, D3DRS_ALPHABLENDENABLE, TRUE, FALSE, blended);
+    const ScopedRenderState sourceFactor(device, D3DRS_SRCBLEND, D3DBLEND_SRCALPHA, D3DBLEND_ONE, blended);
+    const ScopedRenderState targetFactor(device, D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA, D3DBLEND_ONE, blended);
+    const ScopedSmoothing smoothing(device_);
+    device.SetPixelShader(internals_.textureColor());
+    device.SetTexture(0, texture.get());
+    if (quads_.fillTexturedQuad(
+            {destination ? *destination : ownSize, source ? *source : whole, {desc.Width, desc.Height}})) {
+        quads_.draw();
+    }
+}
+
+void CDrawing2D::drawPolylineWide(uint32_t count, const Point* points, const ColorRGB& color, float width) {
+    line_->SetWidth(width);
+    drawPolyline(count, points, color);
+    line_->SetWidth(1);
+}
+
+void CDrawing2D::drawLineWide(const Point& start, const Point& end, const ColorRGB& color, float width) {
+    const Point points[] = {start, end};
+    drawPolylineWide(2, points, color, width);
+}
+
+void CDrawing2D::drawPolyline(uint32_t count, const Point* points, const ColorRGB& color) {
+    points_.clear();
+    for (uint32_t i = 0; i < count; ++i) {
+        points_.push_back({static_cast<float>(points[i].x), static_cast<float>(points[i].y)});
+    }
+    line_->Begin();
+    line_->Draw(points_.data(), count, toARGB(color));
+    line_->End();
+}
+
+void CDrawing2D::drawLine(const Point& start, const Point& end, const ColorRGB& color) {
+    const Point points[] = {start, end};
+    drawPolyline(2, points, color);
+}
+
+IBatchRender2D* CDrawing2D::createBatch() {
+    return new CBatchRender2D(*this);
+}
+
+}  // namespace renderer

@@ -1,0 +1,148 @@
+#include "core/shaderdatabase.h"
+
+#include "core/testdevice.h"
+#include "core/testhost.h"
+#include "foundation/errors.h"
+
+#include <d3dx9.h>
+#include <gtest/gtest.h>
+#include <cstring>
+
+using namespace renderer;
+
+namespace {
+
+std::vector<DWORD> assemble(const std::string& text) {
+    ComPtr<ID3DXBuffer> code;
+    EXPECT_EQ(D3DXAssembleShader(text.data(), text.size(), nullptr, nullptr, 0, code.put(), nullptr), D3D_OK);
+    std::vector<DWORD> tokens(code->GetBufferSize() / 4);
+    std::memcpy(tokens.data(), code->GetBufferPointer(), code->GetBufferSize());
+    return tokens;
+}
+
+// A shader for each number.
+std::vector<DWORD> pixelShader(int number) {
+    return assemble("ps_2_0\ndef c0, " + std::to_string(number) + ", 0, 0, 1\nmov r0, c0\nmov oC0, r0");
+}
+
+struct Databases : testing::Test {
+    CDBPixelShader openPixelShaders() { return {device, host.vfs, host.services, "2_0"}; }
+    size_t countCreations() {
+        return std::ranges::count_if(device.takeCalls(),
+                                     [](const std::string& call) { return call.starts_with("CreatePixelShader"); });
+    }
+
+    TestFolderHost host;
+    TestDevice device;
+};
+
+using ShaderDatabases = Databases;
+
+}  // namespace
+
+TEST_F(ShaderDatabases, KeepEachShaderOnceAndAcrossRuns) {
+    uint32_t first = 0, second = 0, again = 0;
+    {
+        CDBPixelShader shaders = openPixelShaders();
+        const auto shader = shaders.addShader(pixelShader(1), &first);
+        ASSERT_TRUE(shader);
+        shaders.addShader(pixelShader(2), &second);
+        EXPECT_EQ(shaders.addShader(pixelShader(1), &again), shader);
+        EXPECT_EQ(shaders.getShader(first), shader);
+        EXPECT_EQ(countCreations(), 2u);
+        shaders.logStatistics();
+        EXPECT_TRUE(device.logged().contains("PSManager (ps_2_0): Peak loaded: 2"));
+    }
+    EXPECT_EQ(first, 1u);
+    EXPECT_EQ(second, 2u);
+    EXPECT_EQ(again, first);
+
+    CDBPixelShader shaders = openPixelShaders();
+    EXPECT_TRUE(device.logged().contains("Opened database ps2_0 (2 entries)"));
+    EXPECT_TRUE(shaders.getShader(second));
+    EXPECT_EQ(shaders.readCode(second), pixelShader(2));
+    EXPECT_EQ(shaders.findOrAddCode(pixelShader(3)), 3u);
+
+    const auto list = shaders.enumerate();
+    IDBShaderEnum::Digest digest = {}, next = {};
+    EXPECT_TRUE(list->next(&digest) && list->next(&next) && list->next(&next));
+    EXPECT_FALSE(list->next(&next));
+    list->reset();
+    EXPECT_TRUE(list->next(&next));
+    EXPECT_TRUE(digest.low == next.low && digest.high == next.high);
+}
+
+TEST_F(ShaderDatabases, HoldTheHundredShadersThatWereUsedLast) {
+    CDBPixelShader shaders = openPixelShaders();
+    for (int i = 0; i < 100; ++i) shaders.addShader(pixelShader(i), nullptr);
+    shaders.getShader(1);
+    shaders.addShader(pixelShader(100), nullptr);  // pushes out the second
+    EXPECT_EQ(countCreations(), 101u);
+    shaders.getShader(1);
+    EXPECT_EQ(countCreations(), 0u);
+    shaders.getShader(2);
+    EXPECT_EQ(countCreations(), 1u);
+}
+
+// The device is given no length, so it must never see any of these.
+TEST_F(ShaderDatabases, NeverGiveDamagedCodeToTheDevice) {
+    {
+        CDBPixelShader shaders = openPixelShaders();
+        shaders.findOrAddCode(pixelShader(1));
+    }
+    const std::vector<DWORD> whole = pixelShader(1);
+    const auto changed = [&](size_t at, DWORD token) {
+        std::vector<DWORD> code = whole;
+        code[at] = token;
+        return code;
+    };
+    const std::vector<std::vector<DWORD>> damaged = {
+        {},
+        {whole.begin(), whole.end() - 1},
+        {whole.begin(), whole.begin() + 4},
+        changed(0, 0xFFFE0200),                 // of a vertex shader
+        changed(1, 0x7FFEFFFE),                 // a comment that is longer than the shader
+        changed(whole.size() - 2, 0x0000FFFF),  // ends before its end
+        changed(whole.size() - 4, 0x05000051),  // a definition across the end
+    };
+    CDBPixelShader shaders = openPixelShaders();
+    const std::unique_ptr<IDatabase, ReleaseGeneric> database(
+        host.services.openDatabase((host.folder / "cache/ps2_0.db").u16string().c_str()));
+    const std::unique_ptr<IDatabaseStatement, ReleaseGeneric> change(
+        database->prepare("UPDATE data SET data=? WHERE id=1"));
+    for (const std::vector<DWORD>& code : damaged) {
+        change->bindBlob(1, code.data(), code.size() * 4);
+        ASSERT_TRUE(change->execute());
+        EXPECT_FALSE(shaders.getShader(1));
+    }
+    EXPECT_TRUE(device.logged().contains("Shader 1 of database ps2_0 is damaged"));
+    EXPECT_EQ(countCreations(), 0u);
+
+    EXPECT_FALSE(shaders.getShader(2)) << "there is none";
+    uint32_t id = 0;
+    EXPECT_TRUE(shaders.addShader(whole, &id)) << "made again, it works again";
+    EXPECT_EQ(id, 2u);
+}
+
+TEST_F(ShaderDatabases, RecoverVideoMemory) {
+    CDBPixelShader shaders = openPixelShaders();
+    devicehooks::failCreations(devicehooks::Kind::shader, 1);
+    EXPECT_TRUE(shaders.addShader(pixelShader(1), nullptr));
+}
+
+TEST_F(ShaderDatabases, ReportWhatTheyCannotOpenOrStore) {
+    host.write("cache/ps2_0.db",
+               "This is no database, and long enough that nobody takes it for one. "
+               "This is no database, and long enough that nobody takes it for one.");
+    try {
+        openPixelShaders();
+        FAIL();
+    } catch (const ShaderDatabase::InitError& error) {
+        EXPECT_STREQ(error.what(), "can't open database ps2_0");
+    }
+    CDBVertexShader shaders(device, host.vfs, host.services, "1_1");
+    const std::unique_ptr<IDatabase, ReleaseGeneric> database(
+        host.services.openDatabase((host.folder / "cache/vs1_1.db").u16string().c_str()));
+    database->execute("CREATE TRIGGER full BEFORE INSERT ON data BEGIN SELECT RAISE(FAIL, 'disk full'); END");
+    EXPECT_THROW(shaders.findOrAddCode(assemble("vs_1_1\ndcl_position v0\nmov oPos, v0")), write_error);
+}
