@@ -18,6 +18,7 @@
 #include "overlay/auxgeometrymanager.h"
 #include "overlay/drawing2d.h"
 #include "overlay/fontregistry.h"
+#include "textures/texturelibrary.h"
 #include "textures/texturemanager.h"
 
 #include <system.h>
@@ -83,6 +84,7 @@ void CRenderer::createManagers() {
 
 void CRenderer::createLibraries(IXmlReaderNode& configuration) {
     textures_ = std::make_unique<CTextureManager>(*this, *vfs_, configuration);
+    textureLibrary_ = std::make_unique<CTextureLibrary>(*textures_, nullptr, [this] { notifyCallbacks(); });
     fonts_ = std::make_unique<CFontRegistry>(*this, *quads_, *internals_, *vfs_);
     renderTargets_ = std::make_unique<CRTManager>(*this);
 }
