@@ -78,7 +78,7 @@ FIGURE("texture.compress", 1.2) {
         tool.wait();
     };
     const auto withLibrary = [&] { squish::CompressImage(picture.data(), edge, edge, blocks.data(), squish::kDxt1); };
-    return bench::ratio(withTool, withLibrary, 3);
+    return bench::ratio(withTool, withLibrary, 5);
 }
 
 // Loading a compressed texture with all its levels, against reading the file, keeping its bytes and handing them to
