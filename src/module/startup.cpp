@@ -79,7 +79,7 @@ void CRenderer::createManagers() {
 
 void CRenderer::createLibraries(IXmlReaderNode& configuration) {
     textures_ = std::make_unique<CTextureManager>(*this, *vfs_, configuration);
-    fonts_ = std::make_unique<CFontRegistry>(*this, *quads_, *internals_, *vfs_);
+    fonts_ = std::make_unique<CFontRegistry>(*textures_, *quads_, *internals_);
     renderTargets_ = std::make_unique<CRTManager>(*this);
 }
 

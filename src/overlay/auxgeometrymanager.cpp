@@ -218,7 +218,7 @@ IAuxGeomMesh* CAuxGeometryManager::createMesh16(uint32_t, const CVector3* positi
 }
 
 IAuxGeomMesh* CAuxGeometryManager::createCubeTextureMesh(const ShapeGeometry& sphere, uint64_t texture) {
-    const CubeTexture colorAt = openCubeTexture_(texture);
+    const CubeTexture colorAt = openCubeTexture_ ? openCubeTexture_(texture) : nullptr;
     return colorAt ? createFlatMesh(displaceByBrightness(sphere, colorAt)) : nullptr;
 }
 

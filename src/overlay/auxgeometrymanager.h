@@ -14,7 +14,8 @@ class InternalResources;
 
 class CAuxGeometryManager final : public IAuxGeometryManager {
 public:
-    // The colours of a cube texture of the library by their direction; empty for one that it does not have.
+    // The colours of a cube texture of the library by their direction; empty for one that it does not have, or while
+    // there is no library.
     using CubeTexture = std::function<ColorRGB(const CVector3& direction)>;
     using OpenCubeTexture = std::function<CubeTexture(uint64_t texture)>;
 

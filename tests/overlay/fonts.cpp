@@ -1,10 +1,12 @@
 #include "damage.h"
 #include "foundation/bytebuffer.h"
+#include "foundation/xmlparser.h"
 #include "host/filesystem.h"
 #include "overlay/drawing2d.h"
 #include "overlay/fontregistry.h"
 #include "overlay/overlaykit.h"
 #include "scratch.h"
+#include "textures/texturemanager.h"
 
 #include <fstream>
 #include <set>
@@ -58,20 +60,28 @@ const std::vector<TestGlyph> someGlyphs = {
 
 using Font = std::unique_ptr<IFont, ReleaseGeneric>;
 
+// A registry over a folder with fonts.
+struct FontKit : OverlayKit {
+    explicit FontKit(const std::filesystem::path& folder, const RendererOptions& options = {}, uint32_t width = 64,
+                     uint32_t height = 48)
+        : OverlayKit(options, width, height), files(folder) {}
+
+    host::FolderFileSystem files;
+    CXmlParser configuration{"<renderer/>"};
+    CTextureManager textures{device, files, *configuration.getRoot()};
+    std::unique_ptr<CFontRegistry> registry = std::make_unique<CFontRegistry>(textures, quads, internals);
+};
+
 class BitmapFonts : public testing::Test {
 protected:
-    BitmapFonts() { std::filesystem::create_directories(folder / "font"); }
-
     Font load(const std::string& file) {
+        std::filesystem::create_directories(folder / "font");
         std::ofstream(folder / "font" / "test", std::ios::binary) << file;
-        return Font(registry->loadBitmapFont(u"test"));
+        return Font(kit.registry->loadBitmapFont(u"test"));
     }
 
     std::filesystem::path folder = scratchFolder();
-    OverlayKit kit;
-    host::FolderFileSystem files{folder};
-    std::unique_ptr<CFontRegistry> registry =
-        std::make_unique<CFontRegistry>(kit.device, kit.quads, kit.internals, files);
+    FontKit kit{folder};
 };
 
 }  // namespace
@@ -168,14 +178,14 @@ TEST_F(BitmapFonts, ReplaceGlyphsInTheTexture) {
 
 TEST_F(BitmapFonts, AreSharedByName) {
     const Font first = load(makeFile(someGlyphs));
-    Font second(registry->loadBitmapFont(u"test"));
+    Font second(kit.registry->loadBitmapFont(u"test"));
     EXPECT_EQ(first, second);
     second.reset();
     EXPECT_TRUE(first->hasCharacter(u'a'));
-    EXPECT_THROW(registry->loadBitmapFont(u"missing"), std::exception);
+    EXPECT_THROW(kit.registry->loadBitmapFont(u"missing"), std::exception);
 
     // One that outlives the renderer measures, and draws nothing.
-    registry.reset();
+    kit.registry.reset();
     Rect drawn;
     first->drawText(3, 4, u"aa", &drawn, {1, 1, 1, 1});
     EXPECT_EQ(drawn, (Rect{3, 4, 13, 13}));
@@ -201,9 +211,8 @@ TEST_F(BitmapFonts, RefuseDamagedFiles) {
 }
 
 TEST(WindowsFonts, AreSharedWhateverTheCaseOfTheirNames) {
-    OverlayKit kit(TestDevice::recording());
-    host::FolderFileSystem files{scratchFolder()};
-    CFontRegistry registry(kit.device, kit.quads, kit.internals, files);
+    const FontKit kit(scratchFolder(), TestDevice::recording());
+    CFontRegistry& registry = *kit.registry;
     const Font font(registry.createWindowsFont("Arial", 16, false, false));
     const Font same(registry.createWindowsFont("ARIAL", 16, false, false));
     const Font others[] = {Font(registry.createWindowsFont("Arial", 17, false, false)),
@@ -215,10 +224,8 @@ TEST(WindowsFonts, AreSharedWhateverTheCaseOfTheirNames) {
 }
 
 TEST(WindowsFonts, FollowTheDeviceAndTheRenderer) {
-    OverlayKit kit(TestDevice::recording());
-    host::FolderFileSystem files{scratchFolder()};
-    auto registry = std::make_unique<CFontRegistry>(kit.device, kit.quads, kit.internals, files);
-    const Font font(registry->createWindowsFont("Arial", 16, false, false));
+    FontKit kit(scratchFolder(), TestDevice::recording());
+    const Font font(kit.registry->createWindowsFont("Arial", 16, false, false));
     EXPECT_EQ(font->getLineHeight(), 16);
     TextSize size;
     font->getTextExtent(&size, u"Word");
@@ -238,17 +245,15 @@ TEST(WindowsFonts, FollowTheDeviceAndTheRenderer) {
     EXPECT_TRUE(kit.device.tryRestoreDevice());
     EXPECT_EQ(draws(), 1);
 
-    registry.reset();
+    kit.registry.reset();
     EXPECT_EQ(draws(), 0);
     EXPECT_EQ(font->getLineHeight(), 0);
 }
 
 // The sample font, made by tools/makefont.cpp.
 TEST(SampleFont, ShowsText) {
-    OverlayKit kit({}, 220, 96);
-    host::FolderFileSystem files{SAMPLE_DATA};
-    CFontRegistry registry(kit.device, kit.quads, kit.internals, files);
-    const Font font(registry.loadBitmapFont(u"dejavu18"));
+    FontKit kit(SAMPLE_DATA, {}, 220, 96);
+    const Font font(kit.registry->loadBitmapFont(u"dejavu18"));
     kit.clear(0xFF203040);
     font->drawText(4, 4, u"Sphinx of black quartz,\njudge my vow: AVA 123?", nullptr, {1, 1, 1, 1});
     CDrawing2D(kit.device, kit.quads, kit.internals).fillRect({0, 48, 220, 96}, {1, 1, 1});
