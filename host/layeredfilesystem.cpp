@@ -1,6 +1,10 @@
 #include "host/layeredfilesystem.h"
 
+#include "host/owned.h"
+
 #include <system.h>
+
+#include <algorithm>
 
 namespace host {
 
@@ -24,6 +28,24 @@ IVfs& LayeredFileSystem::layerOf(const WChar* path) {
 bool LayeredFileSystem::getNativePath(const WChar* path, ISafeStringW* nativePath) {
     IVfs& layer = holds(data_, path) && !holds(user_, path) ? static_cast<IVfs&>(data_) : user_;
     return layer.getNativePath(path, nativePath);
+}
+
+// The files of both layers, each once.
+IVfsFileList* LayeredFileSystem::list(const WChar* folder, const WChar* pattern) {
+    const Owned<IVfsFileList> lists[] = {owned(user_.list(folder, pattern)), owned(data_.list(folder, pattern))};
+    if (!lists[0] && !lists[1]) return nullptr;
+    std::vector<WText> names;
+    for (const Owned<IVfsFileList>& list : lists) {
+        for (uint32_t i = 0; list && i < list->count(); ++i) {
+            WText name;
+            CSafeStringW holder(name);
+            list->getName(i, &holder);
+            const bool hidden = list == lists[1] && user_.exists((WText(folder) + u"/" + name).c_str());
+            if (!hidden) names.push_back(std::move(name));
+        }
+    }
+    std::ranges::sort(names);
+    return new FileList(std::move(names));
 }
 
 }  // namespace host

@@ -18,9 +18,7 @@ public:
     IVfsStream* openStream(const WChar* path, bool truncate) override { return user_.openStream(path, truncate); }
     IVfsMemory* openView(const WChar* path) override { return layerOf(path).openView(path); }
     bool exists(const WChar* path) override { return layerOf(path).exists(path); }
-    IVfsFileList* list(const WChar* folder, const WChar* pattern) override {
-        return layerOf(folder).list(folder, pattern);
-    }
+    IVfsFileList* list(const WChar* folder, const WChar* pattern) override;
     bool remove(const WChar* path) override { return user_.remove(path); }
     bool getNativePath(const WChar* path, ISafeStringW* nativePath) override;
 

@@ -9,6 +9,8 @@
 namespace renderer {
 
 class CAuxGeometryManager;
+class CDBCustom;
+class CDBEffects;
 class CDBPixelShader;
 class CDBVertexShader;
 class CDrawing2D;
@@ -16,11 +18,15 @@ class CFontRegistry;
 class CIBManager;
 class CPrimarySurface;
 class CRTManager;
+class CStaticShaderDB;
+class CTextureLibrary;
 class CTextureManager;
 class CVBManager;
 class InternalResources;
 class ScreenQuads;
+class ShaderDatabase;
 class VDeclManager;
+struct EffectNames;
 struct ID3DSurface;
 
 // The one object through which the host draws, and where every room finds the others: it owns the managers, libraries
@@ -56,11 +62,16 @@ public:
     InternalResources& internals() { return *internals_; }
     ScreenQuads& quads() { return *quads_; }
     CTextureManager& textures() { return *textures_; }
+    CTextureLibrary& textureLibrary() { return *textureLibrary_; }
     CFontRegistry& fonts() { return *fonts_; }
     CRTManager& renderTargets() { return *renderTargets_; }
+    CDBCustom& customCache() { return *customCache_; }
     // Levels: vertex 0 "1_1", 1 "2_0", 2 "3_0"; pixel 0 "2_0", 1 "3_0".
     CDBVertexShader& vertexShaders(unsigned level) { return *vertexShaders_.at(level); }
     CDBPixelShader& pixelShaders(unsigned level) { return *pixelShaders_.at(level); }
+    // The effect cache of a profile, made on first use; null for an index that no profile has.
+    CDBEffects* getEffectsDB(uint32_t cacheIndex);
+    CStaticShaderDB& staticShaders() { return *staticShaders_; }
 
     // Tells every registered callback that textures have changed.
     void notifyCallbacks();
@@ -190,6 +201,8 @@ private:
     void createLibraries(IXmlReaderNode& configuration);
     void createEffectDatabases();
     void activateTarget(ID3DSurface& target);
+    // By the numbers of `createShaderEnumerator`; null for one that does not exist.
+    ShaderDatabase* shaderDatabase(uint32_t kind);
 
     IDatabaseService* database_;
     IVfs* vfs_;
@@ -207,10 +220,15 @@ private:
     std::unique_ptr<InternalResources> internals_;
     std::unique_ptr<ScreenQuads> quads_;
     std::unique_ptr<CTextureManager> textures_;
+    std::unique_ptr<CTextureLibrary> textureLibrary_;
     std::unique_ptr<CFontRegistry> fonts_;
     std::unique_ptr<CRTManager> renderTargets_;
+    std::unique_ptr<CDBCustom> customCache_;
     std::array<std::unique_ptr<CDBVertexShader>, 3> vertexShaders_;
     std::array<std::unique_ptr<CDBPixelShader>, 2> pixelShaders_;
+    std::array<std::unique_ptr<CDBEffects>, 8> effectCaches_;
+    const EffectNames* effectNames_ = nullptr;  // the effect library, when there is one
+    std::unique_ptr<CStaticShaderDB> staticShaders_;
     std::unique_ptr<CDrawing2D> drawing2D_;
     std::unique_ptr<CAuxGeometryManager> auxGeometry_;
     std::vector<PushedTarget> targets_;

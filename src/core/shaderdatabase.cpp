@@ -4,6 +4,7 @@
 #include "foundation/hashes.h"
 #include "foundation/text.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace renderer {
@@ -151,7 +152,7 @@ std::vector<DWORD> ShaderDatabase::readCode(uint32_t id) {
     CSafeString holder(bytes);
     row->getBytes(0, &holder);
     std::vector<DWORD> code(bytes.size() / sizeof(DWORD));
-    std::memcpy(code.data(), bytes.data(), code.size() * sizeof(DWORD));
+    std::copy_n(bytes.data(), code.size() * sizeof(DWORD), reinterpret_cast<char*>(code.data()));
     if (bytes.size() % sizeof(DWORD) == 0 && isWholeShader(code, stage_)) return code;
     device_.log("Shader " + std::to_string(id) + " of database " + name() + " is damaged", 3);
     return {};

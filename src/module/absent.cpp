@@ -18,7 +18,6 @@ std::nullptr_t absent(const CRenderer& renderer, const std::string& subject, IEr
 }
 
 constexpr const char* images = "textures are";
-constexpr const char* inspection = "the inspection of shaders is";
 constexpr const char* particles = "particle systems are";
 constexpr const char* prefabs = "prefabs are";
 constexpr const char* geometry = "geometry is";
@@ -30,25 +29,9 @@ constexpr const char* baking = "light baking is";
 }  // namespace
 
 // clang-format off
-ITextureLibrary* CRenderer::getTextureLibrary() { return absent(*this, images); }
 ITextureBuilder* CRenderer::getTextureBuilder() { return absent(*this, images); }
 IImageComposerBuilder* CRenderer::createImageComposerBuilder() { return absent(*this, images); }
 ITBImage* CRenderer::createImageFromFrontBuffer() { return absent(*this, images); }
-IImage* CRenderer::loadImage(const WChar*, IErrorSink* sink) { return absent(*this, images, sink); }
-IImage* CRenderer::createImage(uint64_t, IErrorSink* sink) { return absent(*this, images, sink); }
-IImageRT* CRenderer::createImageRT(uint32_t, uint32_t, bool) { return absent(*this, images); }
-IImageCustom* CRenderer::createImageCustom(uint32_t, uint32_t, bool) { return absent(*this, images); }
-
-IDBShaderEnum* CRenderer::createShaderEnumerator(uint32_t) { return absent(*this, inspection); }
-void CRenderer::disassembleCachedShader(uint32_t, uint32_t, bool, ISafeString*) { absent(*this, inspection); }
-IDBEffectEnum* CRenderer::createEffectEnumerator(uint8_t) { return absent(*this, inspection); }
-bool CRenderer::describeEffect(const char*, ISafeString*) { return absent(*this, inspection) != nullptr; }
-uint32_t CRenderer::getStaticVertexShaderCount() { return 0; }
-void CRenderer::getStaticVertexShaderName(uint32_t, ISafeString*) { absent(*this, inspection); }
-bool CRenderer::disassembleStaticVertexShader(uint32_t, bool, ISafeString*) { return absent(*this, inspection) != nullptr; }
-uint32_t CRenderer::getStaticPixelShaderCount() { return 0; }
-void CRenderer::getStaticPixelShaderName(uint32_t, ISafeString*) { absent(*this, inspection); }
-bool CRenderer::disassembleStaticPixelShader(uint32_t, bool, ISafeString*) { return absent(*this, inspection) != nullptr; }
 
 IImportSystem* CRenderer::getImportSystem() { return absent(*this, geometry); }
 IEffectLibrary* CRenderer::getEffectLibrary() { return absent(*this, "effects are"); }

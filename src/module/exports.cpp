@@ -1,5 +1,6 @@
 // The functions that a host finds in the loaded module by their names.
 
+#include "module/commandutilities.h"
 #include "module/factory.h"
 
 #include <new>
@@ -13,6 +14,12 @@ EXPORTED renderer::IFactory* _createFactory() {
 
 // Hosts call it to see that the module is there.
 EXPORTED void test() {}
+
+// Utilities for developers. Programs that run such functions of a library pass a window, the library, the arguments as
+// one text, and how to show a window: norvane_runexport Norvane.so shcode "water.hlsl ps_3_0"
+EXPORTED void shcode(uint32_t, void*, const char* commandLine, int) {
+    renderer::writeShaderCode(commandLine);
+}
 
 namespace {
 

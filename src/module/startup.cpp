@@ -1,11 +1,15 @@
 // How the renderer starts and ends. Everything that it owns is complete here, and nowhere else.
 
+#include "core/customcache.h"
+#include "core/effectscache.h"
 #include "core/indexbuffers.h"
 #include "core/internalresources.h"
+#include "core/profile.h"
 #include "core/renderer.h"
 #include "core/rendertargetpool.h"
 #include "core/screenquads.h"
 #include "core/shaderdatabase.h"
+#include "core/staticshaders.h"
 #include "core/surface.h"
 #include "core/vertexbuffers.h"
 #include "core/vertexdeclaration.h"
@@ -14,6 +18,7 @@
 #include "overlay/auxgeometrymanager.h"
 #include "overlay/drawing2d.h"
 #include "overlay/fontregistry.h"
+#include "textures/texturelibrary.h"
 #include "textures/texturemanager.h"
 
 #include <system.h>
@@ -41,7 +46,8 @@ CRenderer::CRenderer(const Arguments& arguments)
     createEffectDatabases();
 
     drawing2D_ = std::make_unique<CDrawing2D>(*this, *quads_, *internals_);
-    auxGeometry_ = std::make_unique<CAuxGeometryManager>(*this, *internals_, *vertexBuffers_, *indexBuffers_, nullptr);
+    auxGeometry_ =
+        std::make_unique<CAuxGeometryManager>(*this, *internals_, *vertexBuffers_, *indexBuffers_, *textureLibrary_);
 }
 
 // The rest ends by itself, in the reverse order of the members.
@@ -79,6 +85,7 @@ void CRenderer::createManagers() {
 
 void CRenderer::createLibraries(IXmlReaderNode& configuration) {
     textures_ = std::make_unique<CTextureManager>(*this, *vfs_, configuration);
+    textureLibrary_ = std::make_unique<CTextureLibrary>(*textures_, nullptr, [this] { notifyCallbacks(); });
     fonts_ = std::make_unique<CFontRegistry>(*textures_, *quads_, *internals_);
     renderTargets_ = std::make_unique<CRTManager>(*this);
 }
@@ -87,10 +94,13 @@ void CRenderer::createEffectDatabases() {
     log("Loading effect databases...", 1);
     static constexpr const char* vertexLevels[] = {"1_1", "2_0", "3_0"};
     static constexpr const char* pixelLevels[] = {"2_0", "3_0"};
+    customCache_ = std::make_unique<CDBCustom>(*this, *vfs_);  // the first: it may remove the others
     for (size_t i = 0; i < vertexShaders_.size(); ++i)
         vertexShaders_[i] = std::make_unique<CDBVertexShader>(*this, *vfs_, *database_, vertexLevels[i]);
     for (size_t i = 0; i < pixelShaders_.size(); ++i)
         pixelShaders_[i] = std::make_unique<CDBPixelShader>(*this, *vfs_, *database_, pixelLevels[i]);
+    getEffectsDB(getProfile().cacheIndex());
+    staticShaders_ = std::make_unique<CStaticShaderDB>(*this, *vfs_);
     log("Effect databases loaded", 1);
 }
 

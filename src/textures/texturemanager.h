@@ -19,6 +19,7 @@ public:
 
     RendererDevice& device() const { return device_; }
     IVfs& vfs() const { return vfs_; }
+    const TextureManagerLink& link() const { return link_; }
     // How many of the largest levels lightmap pages leave out.
     uint32_t lightmapQuality() const { return lightmapQuality_; }
 
@@ -33,6 +34,10 @@ public:
     TexturePtr loadTextureFile(const WText& name, bool isPrivate);
     // Reads the file again; all who show it show the new content. A file that cannot be read changes nothing.
     void reloadTexture(const WText& name);
+
+    // Textures that move, see movingtextures.cpp. Null when the file is missing or cannot be read.
+    TexturePtr loadAnimatedTexture(const WText& name, bool isPrivate);
+    TexturePtr createVideoTexture(const WText& streamName);
 
     // Stand-ins that say what is wrong.
     CTextureGeneric& textureNotFoundPlaceholder() { return *notFound_; }

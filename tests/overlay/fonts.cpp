@@ -1,14 +1,9 @@
 #include "damage.h"
 #include "foundation/bytebuffer.h"
-#include "foundation/xmlparser.h"
-#include "host/filesystem.h"
 #include "overlay/drawing2d.h"
 #include "overlay/fontregistry.h"
 #include "overlay/overlaykit.h"
-#include "scratch.h"
-#include "textures/texturemanager.h"
 
-#include <fstream>
 #include <set>
 
 using namespace renderer;
@@ -60,28 +55,20 @@ const std::vector<TestGlyph> someGlyphs = {
 
 using Font = std::unique_ptr<IFont, ReleaseGeneric>;
 
-// A registry over a folder with fonts.
 struct FontKit : OverlayKit {
-    explicit FontKit(const std::filesystem::path& folder, const RendererOptions& options = {}, uint32_t width = 64,
-                     uint32_t height = 48)
-        : OverlayKit(options, width, height), files(folder) {}
+    using OverlayKit::OverlayKit;
 
-    host::FolderFileSystem files;
-    CXmlParser configuration{"<renderer/>"};
-    CTextureManager textures{device, files, *configuration.getRoot()};
-    std::unique_ptr<CFontRegistry> registry = std::make_unique<CFontRegistry>(textures, quads, internals);
+    Font load(const std::string& file) {
+        host.write("font/test", file);
+        return Font(registry->loadBitmapFont(u"test"));
+    }
+
+    std::unique_ptr<CFontRegistry> registry = std::make_unique<CFontRegistry>(*textures, quads, internals);
 };
 
 class BitmapFonts : public testing::Test {
 protected:
-    Font load(const std::string& file) {
-        std::filesystem::create_directories(folder / "font");
-        std::ofstream(folder / "font" / "test", std::ios::binary) << file;
-        return Font(kit.registry->loadBitmapFont(u"test"));
-    }
-
-    std::filesystem::path folder = scratchFolder();
-    FontKit kit{folder};
+    FontKit kit;
 };
 
 }  // namespace
@@ -95,7 +82,7 @@ TEST(GlyphRows, ChooseTheRowThatLeavesUsefulRoom) {
 }
 
 TEST_F(BitmapFonts, Measure) {
-    const Font font = load(makeFile(someGlyphs, {{u'a', u'b', -2}, {u'b', u'?', 1}}));
+    const Font font = kit.load(makeFile(someGlyphs, {{u'a', u'b', -2}, {u'b', u'?', 1}}));
     EXPECT_EQ(font->getLineHeight(), lineHeight);
     EXPECT_TRUE(font->hasCharacter(u'a'));
     EXPECT_FALSE(font->hasCharacter(u'x'));
@@ -118,7 +105,7 @@ TEST_F(BitmapFonts, Measure) {
 }
 
 TEST_F(BitmapFonts, DrawTheirTexelsOneToOne) {
-    const Font font = load(makeFile(someGlyphs, {{u'a', u'b', -2}}));
+    const Font font = kit.load(makeFile(someGlyphs, {{u'a', u'b', -2}}));
     kit.clear();
     Rect drawn;
     font->drawText(10, 5, u"ab\njx", &drawn, {1, 1, 0, 1});
@@ -148,7 +135,7 @@ TEST_F(BitmapFonts, ReplaceGlyphsInTheTexture) {
         const uint32_t width = 3 + character % 11;
         glyphs.push_back({character, width, 0, 0, static_cast<int32_t>(width)});
     }
-    const Font font = load(makeFile(glyphs));
+    const Font font = kit.load(makeFile(glyphs));
     for (int round = 0; round < 400; ++round) {
         // Texts of four, which overlap with those before, from places all over the font.
         WText text;
@@ -177,7 +164,7 @@ TEST_F(BitmapFonts, ReplaceGlyphsInTheTexture) {
 }
 
 TEST_F(BitmapFonts, AreSharedByName) {
-    const Font first = load(makeFile(someGlyphs));
+    const Font first = kit.load(makeFile(someGlyphs));
     Font second(kit.registry->loadBitmapFont(u"test"));
     EXPECT_EQ(first, second);
     second.reset();
@@ -196,7 +183,7 @@ TEST_F(BitmapFonts, RefuseDamagedFiles) {
     size_t refused = 0;
     forEachDamagedCopy(good, 500, [&](const std::string& copy) {
         try {
-            load(copy)->drawText(0, 0, u"ab? j\nbaxx", nullptr, {});
+            kit.load(copy)->drawText(0, 0, u"ab? j\nbaxx", nullptr, {});
         } catch (const std::runtime_error& error) {
             EXPECT_STREQ(error.what(), "can't open font");
             ++refused;
@@ -206,12 +193,12 @@ TEST_F(BitmapFonts, RefuseDamagedFiles) {
 
     // Without a question mark, missing characters take no room.
     TextSize size;
-    load(makeFile({{u'a', 0, 0, 0, 5}}))->getTextExtent(&size, u"axa");
+    kit.load(makeFile({{u'a', 0, 0, 0, 5}}))->getTextExtent(&size, u"axa");
     EXPECT_EQ(size.width, 10);
 }
 
 TEST(WindowsFonts, AreSharedWhateverTheCaseOfTheirNames) {
-    const FontKit kit(scratchFolder(), TestDevice::recording());
+    const FontKit kit(TestDevice::recording());
     CFontRegistry& registry = *kit.registry;
     const Font font(registry.createWindowsFont("Arial", 16, false, false));
     const Font same(registry.createWindowsFont("ARIAL", 16, false, false));
@@ -224,7 +211,7 @@ TEST(WindowsFonts, AreSharedWhateverTheCaseOfTheirNames) {
 }
 
 TEST(WindowsFonts, FollowTheDeviceAndTheRenderer) {
-    FontKit kit(scratchFolder(), TestDevice::recording());
+    FontKit kit(TestDevice::recording());
     const Font font(kit.registry->createWindowsFont("Arial", 16, false, false));
     EXPECT_EQ(font->getLineHeight(), 16);
     TextSize size;
@@ -252,8 +239,9 @@ TEST(WindowsFonts, FollowTheDeviceAndTheRenderer) {
 
 // The sample font, made by tools/makefont.cpp.
 TEST(SampleFont, ShowsText) {
-    FontKit kit(SAMPLE_DATA, {}, 220, 96);
-    const Font font(kit.registry->loadBitmapFont(u"dejavu18"));
+    FontKit kit({}, 220, 96);
+    std::ifstream sample(SAMPLE_DATA "/font/dejavu18", std::ios::binary);
+    const Font font = kit.load({std::istreambuf_iterator<char>(sample), {}});
     kit.clear(0xFF203040);
     font->drawText(4, 4, u"Sphinx of black quartz,\njudge my vow: AVA 123?", nullptr, {1, 1, 1, 1});
     CDrawing2D(kit.device, kit.quads, kit.internals).fillRect({0, 48, 220, 96}, {1, 1, 1});

@@ -284,7 +284,9 @@ Expression* Expressions::cast(const Type* type, Expression* value, Place place) 
     if (sameType(from, type)) return value;
     // A single number fills everything, also structures: (VS_OUTPUT)0.
     const bool fills = from->isScalar() && type->size > 0 && type->base != Base::Sampler;
-    const bool sameSize = from->isNumeric() && type->isNumeric() && from->size == type->size;
+    // Vectors and arrays of as many numbers are the same to a cast: (float[4])weights.
+    const bool sameSize = from->size == type->size && !from->structure && !type->structure &&
+                          from->base <= Base::Float && type->base <= Base::Float;
     if (!fills && !sameSize && conversionCost(from, type) < 0) {
         messages_.error(place, "there is no way to make " + quoted(type) + " of " + quoted(from));
     }
@@ -356,6 +358,7 @@ const Type* Expressions::parameterType(char letter, const Type* common, Base bas
         case 'b': return vectorType(Base::Bool, 1);
         case 'S': return &samplerType;
         case 't': return numericType(base, common->columns, common->rows);
+        case 'i': return vectorType(Base::Int, 4);
         case 'T': return vectorType(Base::Float, 4);
         case '0': return &voidType;
         default: return vectorType(base, static_cast<uint32_t>(letter - '0'));

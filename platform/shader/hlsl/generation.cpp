@@ -7,15 +7,29 @@
 
 namespace shader::hlsl {
 
-Generation::Generation(Code& code, Messages& messages, bool validate, bool thrifty)
+namespace {
+
+Modifier opposite(Modifier modifier) {
+    switch (modifier) {
+        case Modifier::none: return Modifier::negate;
+        case Modifier::negate: return Modifier::none;
+        case Modifier::absolute: return Modifier::absoluteNegate;
+        default: return Modifier::absolute;
+    }
+}
+
+}  // namespace
+
+Generation::Generation(Code& code, Messages& messages, bool validate, Thrift thrift)
     : code_(code),
       graph_(code.graph),
       profile_(code.graph.profile()),
       messages_(messages),
       validate_(validate),
-      thrifty_(thrifty),
+      thrift_(thrift),
       selection_(code),
-      packing_(code, selection_, thrifty) {}
+      packing_(code, selection_, thrift == Thrift::Most),
+      ordering_(code, selection_, packing_, thrift == Thrift::None) {}
 
 Program Generation::run() {
     const size_t numbers = graph_.nodes().size();
@@ -184,8 +198,6 @@ void Generation::declareOutputs() {
         Port& port = code_.outputs[i];
         uint8_t mask = 0;
         for (uint32_t k = 0; k < port.size; ++k) {
-            // A position must be whole.
-            if (port.parts[k] < 2 && port.usage == D3DDECLUSAGE_POSITION) port.parts[k] = Graph::zero;
             if (port.parts[k] >= 2) mask |= static_cast<uint8_t>(1 << k);
         }
         std::optional<Register> reg;
@@ -349,10 +361,16 @@ void Generation::measureLives() {
 // Numbers that are read together should stand together. Who can't do without comes first.
 void Generation::makeWishes() {
     const std::vector<Node>& nodes = graph_.nodes();
-    const auto wishVector = [&](Ref vector) {
+    std::vector<uint32_t> positions(nodes.size());
+    uint32_t position = 0;
+    for (const Step& step : steps_) {
+        ++position;
+        for (uint32_t i = 0; i < step.count; ++i) positions[order_[step.first + i]] = position;
+    }
+    const auto wishVector = [&](Ref vector, uint32_t reader) {
         const Node& node = graph_[vector];
         const Ref parts[] = {node.a, node.b, node.c, node.d};
-        wish(parts, 4);
+        wish(parts, 4, reader);
     };
     const auto spread = [&](const Ref* parts, int count) {
         for (int i = 0; i < count; ++i) {
@@ -361,25 +379,36 @@ void Generation::makeWishes() {
             if (mask & (mask - 1) && isComputed(indexOf(parts[i]))) spread_[indexOf(parts[i])] = mask;
         }
     };
+    std::vector<uint32_t> neighbourhoods;  // the group of each
+    for (const uint32_t number : order_) {
+        const uint32_t neighbourhood = ordering_.neighbourhoodOf(packing_.teamOf(number));
+        if (neighbourhood == Packing::none) continue;
+        if (neighbourhood >= neighbourhoods.size()) neighbourhoods.resize(neighbourhood + 1, none);
+        if (neighbourhoods[neighbourhood] == none) {
+            neighbourhoods[neighbourhood] = static_cast<uint32_t>(groups_.size());
+            groups_.emplace_back();
+        }
+        wishes_[number] = {neighbourhoods[neighbourhood], packing_.componentOf(number)};
+    }
     const bool whole = profile_.isPixel() && profile_.major < 3;
     for (const Port& port : code_.outputs) {
         if (whole) spread(port.parts, static_cast<int>(port.size));
-        wish(port.parts, static_cast<int>(port.size));
+        wish(port.parts, static_cast<int>(port.size), whole ? position + 1 : 0);
     }
     for (const Ref kill : code_.kills) {
         const Node& node = graph_[kill];
         const Ref parts[] = {node.a, node.b, node.c, node.d};
         spread(parts, 4);
-        wishVector(kill);
+        wishVector(kill, position + 1);
     }
     for (const uint32_t number : order_) {
-        if (nodes[number].op == Op::Texture) wishVector(nodes[number].a);
+        if (nodes[number].op == Op::Texture) wishVector(nodes[number].a, positions[number]);
     }
     for (const uint32_t number : order_) {
         const Node& node = nodes[number];
         if (node.op != Op::Dot3 && node.op != Op::Dot4 && node.op != Op::Light) continue;
-        wishVector(node.a);
-        if (node.op != Op::Light) wishVector(node.b);
+        wishVector(node.a, positions[number]);
+        if (node.op != Op::Light) wishVector(node.b, positions[number]);
     }
     for (const Step& step : steps_) {
         if (step.kind != Step::Kind::Numbers || step.count < 2) continue;
@@ -390,37 +419,42 @@ void Generation::makeWishes() {
             for (int k = 0; k < operandCount(node.op); ++k)
                 parts[k][packing_.componentOf(order_[step.first + i])] = operands[k];
         }
-        for (const auto& operand : parts) wish(operand, 4);
+        for (const auto& operand : parts) wish(operand, 4, 0);
     }
-    uint32_t position = 0;
-    for (const Step& step : steps_) {
-        ++position;
-        for (uint32_t i = 0; i < step.count; ++i) {
-            const Wish& wish = wishes_[order_[step.first + i]];
-            if (wish.group == none) continue;
-            groups_[wish.group].mask |= static_cast<uint8_t>(1 << wish.component);
-            groups_[wish.group].last = position;
-        }
+    for (const uint32_t number : order_) {
+        const Wish& wish = wishes_[number];
+        if (wish.group == none) continue;
+        groups_[wish.group].mask |= static_cast<uint8_t>(1 << wish.component);
+        groups_[wish.group].last = std::max(groups_[wish.group].last, positions[number]);
     }
 }
 
-void Generation::wish(const Ref* refs, int count) {
+// Constants among them are moved there only for the reader at `position`; their places are kept free until then.
+void Generation::wish(const Ref* refs, int count, uint32_t position) {
     const std::vector<Node>& nodes = graph_.nodes();
     uint32_t group = none;
     uint32_t texture = none;
     int members = 0;
+    uint8_t constants = 0;
     for (int i = 0; i < count; ++i) {
         const uint32_t number = indexOf(refs[i]);
         const Node& node = nodes[number];
         if (node.op == Op::Part && node.data == static_cast<uint32_t>(i)) texture = indexOf(node.a);
         members += isComputed(number) || node.op == Op::Part;
+        if (position && refs[i] >= 2 && !isComputed(number) && node.op != Op::Part) {
+            constants |= static_cast<uint8_t>(1 << i);
+        }
         // Join what is there already when the places agree.
         if (wishes_[number].group != none && wishes_[number].component == i) group = wishes_[number].group;
     }
-    if (members < 2) return;
+    if (members < (constants ? 1 : 2)) return;
     if (group == none) {
         group = static_cast<uint32_t>(groups_.size());
         groups_.emplace_back();
+    }
+    if (constants) {
+        groups_[group].mask |= constants;
+        groups_[group].last = std::max(groups_[group].last, position);
     }
     if (texture != none) groups_[group].texture = texture;
     for (int i = 0; i < count; ++i) {
@@ -544,12 +578,13 @@ void Generation::computeFunction(uint32_t number) {
 void Generation::computeDot(uint32_t number) {
     const Node& node = graph_.nodes()[number];
     Source left = vectorOf(node.a, Need::Any);
-    Source right = vectorOf(node.b, Need::Any);
-    const auto clashes = [&](RegisterKind kind, int ports) {
-        return left.reg.kind == kind && right.reg.kind == kind && ports == 1 && left.reg != right.reg;
-    };
-    if (clashes(RegisterKind::constant, profile_.constantPorts) || clashes(RegisterKind::input, 1) ||
-        clashes(RegisterKind::texture, 1)) {
+    // Two constants, or two inputs, are more than an instruction can read. The first one goes aside before the second
+    // is looked up: that may load another address.
+    const Operand other = operandOf(graph_[node.b].a);
+    const RegisterKind kind = other.literal ? RegisterKind::constant : other.reg.kind;
+    const int ports = kind == RegisterKind::constant ? profile_.constantPorts : 1;
+    const bool limited = kind == RegisterKind::constant || kind == RegisterKind::input || kind == RegisterKind::texture;
+    if (node.a != node.b && limited && left.reg.kind == kind && ports == 1) {
         const uint8_t wanted[] = {0, 1, 2, 3};
         const int size = node.op == Op::Dot3 ? 3 : 4;
         const TemporaryFile::Spot spot = temporaries_.find(wanted, size, position_, false, false);
@@ -559,6 +594,8 @@ void Generation::computeDot(uint32_t number) {
         emit(Opcode::mov, {.reg = aside, .mask = mask}).sources[0] = left;
         left = {aside};
     }
+    const Source right = node.a == node.b ? left : vectorOf(node.b, Need::Any);
+    if (isNegated(node.a)) left.modifier = opposite(left.modifier);
     Target target = findTarget(&number, 1, true);
     target.to.saturate = node.saturated;
     settle(&number, 1, target);
@@ -769,6 +806,7 @@ void Generation::moveAll(std::vector<std::pair<Home, Operand>> moves) {
 }
 
 void Generation::writeOutputs() {
+    if (!code_.kills.empty() && profile_.stage != Stage::pixel) messages_.limit("only a pixel shader can discard");
     for (const Ref kill : code_.kills) {
         emit(Opcode::texkill, {.reg = vectorOf(kill, Need::Whole).reg});
     }
@@ -777,11 +815,13 @@ void Generation::writeOutputs() {
         const Port& port = code_.outputs[i];
         if (whole) {
             const bool depth = port.usage == D3DDECLUSAGE_DEPTH;
-            const Ref all = depth ? graph_.vector(port.parts[0], port.parts[0], port.parts[0], port.parts[0])
+            const Ref all = depth ? graph_.vector(port.parts[0], Graph::undefined, Graph::undefined, Graph::undefined)
                                   : graph_.vector(port.parts[0], port.parts[1], port.parts[2], port.parts[3]);
             until_.resize(graph_.nodes().size(), position_);
-            Source source = vectorOf(all, Need::Whole);
-            if (depth) source.swizzle = makeSwizzle(0, 0, 0, 0);
+            const Operand first = operandOf(port.parts[0]);
+            const bool ready = depth && first.isTemporary() && !first.negate && !first.absolute;
+            Source source = ready ? single(port.parts[0]) : vectorOf(all, Need::Whole);
+            if (depth && !ready) source.swizzle = makeSwizzle(0, 0, 0, 0);
             emit(Opcode::mov, {.reg = outputs_[i]}).sources[0] = source;
             continue;
         }

@@ -91,7 +91,7 @@ void Selection::joinSaturate(uint32_t index) {
     if (isNegated(from)) {
         if (inner.op == Op::Add) {
             joined.b = negated(joined.b);
-        } else if (inner.op != Op::Multiply) {
+        } else if (inner.op != Op::Multiply && inner.op != Op::Dot3 && inner.op != Op::Dot4) {
             return;
         }
         joined.a = negated(joined.a);
@@ -156,7 +156,8 @@ void Selection::flipSigns(const Code& code) {
     for (uint32_t i = static_cast<uint32_t>(nodes.size()); i-- > 0;) {
         Node& node = nodes[i];
         if (!uses_[i] || wanted[i] != uses_[i] || node.saturated) continue;
-        if (node.op != Op::Multiply && node.op != Op::Add && node.op != Op::MultiplyAdd) continue;
+        const bool dot = node.op == Op::Dot3 || node.op == Op::Dot4;
+        if (!dot && node.op != Op::Multiply && node.op != Op::Add && node.op != Op::MultiplyAdd) continue;
         flipped_[i] = true;
         const auto turn = [&](Ref& operand) {
             wanted[indexOf(operand)] += isNegated(operand) ? -1 : 1;
