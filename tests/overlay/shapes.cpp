@@ -1,5 +1,6 @@
 #include "mesh/shapes.h"
 #include "geomath/edgemeshbuilder.h"
+#include "geomath/rotation.h"
 #include "mesh/adjacency.h"
 #include "overlay/auxgeometrymanager.h"
 #include "overlay/drawing.h"
@@ -19,27 +20,15 @@ using Owned = std::unique_ptr<T, ReleaseGeneric>;
 class Shapes : public testing::Test {
 protected:
     explicit Shapes(const RendererOptions& options = TestDevice::recording()) : kit(options, 240, 160) {
-        // At (2, 2.5, -5), looking at the origin.
-        const CVector3 eye = {2, 2.5f, -5}, forward = normalizeVector3(-eye);
-        const CVector3 right = normalizeVector3(cross({0, 1, 0}, forward)), up = cross(forward, right);
-        const CMatrix3 axes = transposeMatrix3({{right, up, forward}});
-        view = matrixFromRotationTranslation(axes, -transformDirection(eye, axes));
+        const CVector3 eye = {2, 2.5f, -5}, forward = normalizeVector3(-eye);  // looks at the origin
+        const CVector3 right = normalizeVector3(cross({0, 1, 0}, forward));
+        const CMatrix3 axes = transposeMatrix3({{right, cross(forward, right), forward}});
+        camera.setOrientation(matrixToQuat(axes), -transformDirection(eye, axes));
     }
 
-    Owned<CDrawing> startDrawing() {
-        placeCamera();
-        return Owned<CDrawing>(new CDrawing(nullptr, manager, camera));
-    }
-
-    void placeCamera() {
-        // The quaternion of `view`, whose rotation has a positive trace.
-        const auto& r = view.rows;
-        const float w = std::sqrt(r[0].x + r[1].y + r[2].z + 1) / 2, f = 0.25f / w;
-        camera.setOrientation({(r[2].y - r[1].z) * f, (r[0].z - r[2].x) * f, (r[1].x - r[0].y) * f, w}, r[3]);
-    }
+    Owned<CDrawing> startDrawing() { return Owned<CDrawing>(new CDrawing(nullptr, manager, camera)); }
 
     OverlayKit kit;
-    CMatrix view;
     TestCamera camera{1.5f};
     std::unique_ptr<CTextureLibrary> library = openLibrary();
     CAuxGeometryManager manager{kit.device, kit.internals, kit.vertexBuffers, kit.indexBuffers, *library};
