@@ -19,6 +19,7 @@ class CIBManager;
 class CPrimarySurface;
 class CRTManager;
 class CStaticShaderDB;
+class CTextureLibrary;
 class CTextureManager;
 class CVBManager;
 class InternalResources;
@@ -61,6 +62,7 @@ public:
     InternalResources& internals() { return *internals_; }
     ScreenQuads& quads() { return *quads_; }
     CTextureManager& textures() { return *textures_; }
+    CTextureLibrary& textureLibrary() { return *textureLibrary_; }
     CFontRegistry& fonts() { return *fonts_; }
     CRTManager& renderTargets() { return *renderTargets_; }
     CDBCustom& customCache() { return *customCache_; }
@@ -218,6 +220,7 @@ private:
     std::unique_ptr<InternalResources> internals_;
     std::unique_ptr<ScreenQuads> quads_;
     std::unique_ptr<CTextureManager> textures_;
+    std::unique_ptr<CTextureLibrary> textureLibrary_;
     std::unique_ptr<CFontRegistry> fonts_;
     std::unique_ptr<CRTManager> renderTargets_;
     std::unique_ptr<CDBCustom> customCache_;

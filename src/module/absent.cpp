@@ -29,14 +29,9 @@ constexpr const char* baking = "light baking is";
 }  // namespace
 
 // clang-format off
-ITextureLibrary* CRenderer::getTextureLibrary() { return absent(*this, images); }
 ITextureBuilder* CRenderer::getTextureBuilder() { return absent(*this, images); }
 IImageComposerBuilder* CRenderer::createImageComposerBuilder() { return absent(*this, images); }
 ITBImage* CRenderer::createImageFromFrontBuffer() { return absent(*this, images); }
-IImage* CRenderer::loadImage(const WChar*, IErrorSink* sink) { return absent(*this, images, sink); }
-IImage* CRenderer::createImage(uint64_t, IErrorSink* sink) { return absent(*this, images, sink); }
-IImageRT* CRenderer::createImageRT(uint32_t, uint32_t, bool) { return absent(*this, images); }
-IImageCustom* CRenderer::createImageCustom(uint32_t, uint32_t, bool) { return absent(*this, images); }
 
 IImportSystem* CRenderer::getImportSystem() { return absent(*this, geometry); }
 IEffectLibrary* CRenderer::getEffectLibrary() { return absent(*this, "effects are"); }

@@ -18,6 +18,7 @@
 #include "overlay/auxgeometrymanager.h"
 #include "overlay/drawing2d.h"
 #include "overlay/fontregistry.h"
+#include "textures/texturelibrary.h"
 #include "textures/texturemanager.h"
 
 #include <system.h>
@@ -45,7 +46,8 @@ CRenderer::CRenderer(const Arguments& arguments)
     createEffectDatabases();
 
     drawing2D_ = std::make_unique<CDrawing2D>(*this, *quads_, *internals_);
-    auxGeometry_ = std::make_unique<CAuxGeometryManager>(*this, *internals_, *vertexBuffers_, *indexBuffers_, nullptr);
+    auxGeometry_ =
+        std::make_unique<CAuxGeometryManager>(*this, *internals_, *vertexBuffers_, *indexBuffers_, *textureLibrary_);
 }
 
 // The rest ends by itself, in the reverse order of the members.
@@ -83,7 +85,8 @@ void CRenderer::createManagers() {
 
 void CRenderer::createLibraries(IXmlReaderNode& configuration) {
     textures_ = std::make_unique<CTextureManager>(*this, *vfs_, configuration);
-    fonts_ = std::make_unique<CFontRegistry>(*this, *quads_, *internals_, *vfs_);
+    textureLibrary_ = std::make_unique<CTextureLibrary>(*textures_, nullptr, [this] { notifyCallbacks(); });
+    fonts_ = std::make_unique<CFontRegistry>(*textures_, *quads_, *internals_);
     renderTargets_ = std::make_unique<CRTManager>(*this);
 }
 

@@ -31,18 +31,23 @@ D3DFORMAT getTextureFormat(IDirect3DBaseTexture9* texture) {
     return texture ? describeTopLevel(*texture).Format : D3DFMT_UNKNOWN;
 }
 
-// Sides count as rounded up to powers of two: that is what drivers take.
+// Lengths count as rounded up to powers of two: that is what drivers take.
+uint32_t getMipChainSize(D3DFORMAT format, uint32_t width, uint32_t height, uint32_t levels) {
+    uint64_t columns = std::bit_ceil(uint64_t{width}), rows = std::bit_ceil(uint64_t{height});
+    uint64_t bytes = 0;
+    for (uint32_t level = std::max(levels, 1u); level-- > 0;) {
+        bytes += bitsPerTexel(format) * columns * rows / 8;
+        columns = std::max<uint64_t>(columns / 2, 1);
+        rows = std::max<uint64_t>(rows / 2, 1);
+    }
+    return static_cast<uint32_t>(bytes);
+}
+
 uint32_t getTextureMemorySize(IDirect3DBaseTexture9* texture) {
     if (!texture) return 0;
     const D3DSURFACE_DESC desc = describeTopLevel(*texture);
-    uint64_t width = std::bit_ceil(desc.Width), height = std::bit_ceil(desc.Height);
-    uint64_t bytes = 0;
-    for (DWORD level = std::max<DWORD>(texture->GetLevelCount(), 1); level-- > 0;) {
-        bytes += bitsPerTexel(desc.Format) * width * height / 8;
-        width = std::max<uint64_t>(width / 2, 1);
-        height = std::max<uint64_t>(height / 2, 1);
-    }
-    return static_cast<uint32_t>(isCubeTexture(texture) ? 6 * bytes : bytes);
+    const uint32_t side = getMipChainSize(desc.Format, desc.Width, desc.Height, texture->GetLevelCount());
+    return isCubeTexture(texture) ? 6 * side : side;
 }
 
 std::string_view imageFileFormatName(uint32_t format) {

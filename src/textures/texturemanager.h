@@ -19,6 +19,7 @@ public:
 
     RendererDevice& device() const { return device_; }
     IVfs& vfs() const { return vfs_; }
+    const TextureManagerLink& link() const { return link_; }
     // How many of the largest levels lightmap pages leave out.
     uint32_t lightmapQuality() const { return lightmapQuality_; }
 
@@ -33,6 +34,10 @@ public:
     TexturePtr loadTextureFile(const WText& name, bool isPrivate);
     // Reads the file again; all who show it show the new content. A file that cannot be read changes nothing.
     void reloadTexture(const WText& name);
+
+    // Textures that move, see movingtextures.cpp. Null when the file is missing or cannot be read.
+    TexturePtr loadAnimatedTexture(const WText& name, bool isPrivate);
+    TexturePtr createVideoTexture(const WText& streamName);
 
     // Stand-ins that say what is wrong.
     CTextureGeneric& textureNotFoundPlaceholder() { return *notFound_; }
@@ -52,6 +57,8 @@ public:
 private:
     ComPtr<CTextureGeneric> createGenericTexture(const char* title, D3DCOLOR ground);
     ComPtr<IDirect3DBaseTexture9> readTextureFile(const WText& name);
+    template <typename Memory>
+    ComPtr<IDirect3DBaseTexture9> createFromImage(const Memory& memory, const void* data, uint32_t size);
     TexturePtr createRaw(uint32_t width, uint32_t height, uint32_t levels, DWORD usage, D3DFORMAT format, D3DPOOL pool,
                          CreationSite site);
 
