@@ -26,8 +26,8 @@ class BenchHost : public host::Host {
 public:
     BenchHost() : Host(SAMPLE_DATA, cacheFolder()) {}
 
-    host::Owned<IRenderer> open() {
-        host::Owned<IRenderer> renderer = createRenderer(factory(), {.width = 64, .height = 64});
+    ReleasePtr<IRenderer> open() {
+        ReleasePtr<IRenderer> renderer = createRenderer(factory(), {.width = 64, .height = 64});
         if (!renderer) throw std::runtime_error(wideToUtf8(sink.texts.back()));
         return renderer;
     }
