@@ -1,46 +1,13 @@
+#include "benchhost.h"
 #include "core/internalresources.h"
 #include "core/registerlist.h"
-#include "core/renderer.h"
 #include "core/screenquads.h"
-#include "foundation/text.h"
-#include "host/host.h"
-#include "module/factory.h"
 
 #include "figure.h"
-
-#include <stdexcept>
 
 using namespace renderer;
 
 namespace {
-
-// The host's caches stay from one run to the next.
-std::filesystem::path cacheFolder() {
-    const std::filesystem::path folder = std::filesystem::temp_directory_path() / "norvane_bench";
-    std::filesystem::create_directories(folder);
-    return folder;
-}
-
-// A renderer on OpenGL.
-class BenchHost : public host::Host {
-public:
-    BenchHost() : Host(SAMPLE_DATA, cacheFolder()) {}
-
-    ReleasePtr<IRenderer> open() {
-        ReleasePtr<IRenderer> renderer = createRenderer(factory(), {.width = 64, .height = 64});
-        if (!renderer) throw std::runtime_error(wideToUtf8(sink.texts.back()));
-        return renderer;
-    }
-};
-
-// Waits until everything is drawn.
-void finish(IDirect3DDevice9& device) {
-    ComPtr<IDirect3DQuery9> query;
-    device.CreateQuery(D3DQUERYTYPE_EVENT, query.put());
-    query->Issue(D3DISSUE_END);
-    while (query->GetData(nullptr, 0, D3DGETDATA_FLUSH) == S_FALSE) {
-    }
-}
 
 constexpr int draws = 5000;
 constexpr uint8_t colorList[] = {1, 0, 0};  // float register 0

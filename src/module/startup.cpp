@@ -46,7 +46,8 @@ CRenderer::CRenderer(const Arguments& arguments)
     createEffectDatabases();
 
     drawing2D_ = std::make_unique<CDrawing2D>(*this, *quads_, *internals_);
-    auxGeometry_ = std::make_unique<CAuxGeometryManager>(*this, *internals_, *vertexBuffers_, *indexBuffers_, nullptr);
+    auxGeometry_ =
+        std::make_unique<CAuxGeometryManager>(*this, *internals_, *vertexBuffers_, *indexBuffers_, *textureLibrary_);
 }
 
 // The rest ends by itself, in the reverse order of the members.
@@ -85,7 +86,7 @@ void CRenderer::createManagers() {
 void CRenderer::createLibraries(IXmlReaderNode& configuration) {
     textures_ = std::make_unique<CTextureManager>(*this, *vfs_, configuration);
     textureLibrary_ = std::make_unique<CTextureLibrary>(*textures_, nullptr, [this] { notifyCallbacks(); });
-    fonts_ = std::make_unique<CFontRegistry>(*this, *quads_, *internals_, *vfs_);
+    fonts_ = std::make_unique<CFontRegistry>(*textures_, *quads_, *internals_);
     renderTargets_ = std::make_unique<CRTManager>(*this);
 }
 

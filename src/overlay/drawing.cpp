@@ -2,9 +2,9 @@
 
 #include "core/internalresources.h"
 #include "geomath/viewfrustum.h"
+#include "norvane/camera.h"
 #include "overlay/auxgeometrymanager.h"
 #include "overlay/scopedrenderstate.h"
-#include "scene/camera.h"
 
 namespace renderer {
 
@@ -20,12 +20,17 @@ public:
 
 }  // namespace
 
-CDrawing::CDrawing(IRenderer* renderer, CAuxGeometryManager& shapes, CCamera& camera)
-    : renderer_(renderer),
-      shapes_(shapes),
-      device_(*shapes.device().device()),
-      viewProjection_(camera.viewProjection()),
-      viewFrustum_(setupViewFrustum(camera.viewMatrix(), camera.finiteProjection())) {}
+CDrawing::CDrawing(IRenderer* renderer, CAuxGeometryManager& shapes, ICamera& camera)
+    : renderer_(renderer), shapes_(shapes), device_(*shapes.device().device()) {
+    camera.getViewProjection(&viewProjection_);
+    CMatrix view;
+    camera.getViewMatrix(&view);
+    // Its own projection has no far distance; the shape of the picture is in it.
+    const CMatrix4 endless = multiplyMatrix4(expandAffineMatrix(invertRigidMatrix(view)), viewProjection_);
+    const float aspect = endless.m[1][1] / endless.m[0][0];
+    viewFrustum_ =
+        setupViewFrustum(view, setPerspectiveFov(camera.getFov(), aspect, camera.getNear(), camera.getFar()));
+}
 
 CMatrix4 CDrawing::projectionOf(const CMatrix& world) const {
     return multiplyMatrix4(expandAffineMatrix(world), viewProjection_);

@@ -1,10 +1,12 @@
 #include "mesh/shapes.h"
 #include "geomath/edgemeshbuilder.h"
+#include "geomath/rotation.h"
 #include "mesh/adjacency.h"
 #include "overlay/auxgeometrymanager.h"
 #include "overlay/drawing.h"
 #include "overlay/overlaykit.h"
 #include "scene/testcamera.h"
+#include "textures/texturelibrary.h"
 
 using namespace renderer;
 
@@ -15,37 +17,26 @@ constexpr ColorRGB white = {1, 1, 1};
 class Shapes : public testing::Test {
 protected:
     explicit Shapes(const RendererOptions& options = TestDevice::recording()) : kit(options, 240, 160) {
-        // At (2, 2.5, -5), looking at the origin.
-        const CVector3 eye = {2, 2.5f, -5}, forward = normalizeVector3(-eye);
-        const CVector3 right = normalizeVector3(cross({0, 1, 0}, forward)), up = cross(forward, right);
-        const CMatrix3 axes = transposeMatrix3({{right, up, forward}});
-        view = matrixFromRotationTranslation(axes, -transformDirection(eye, axes));
+        const CVector3 eye = {2, 2.5f, -5}, forward = normalizeVector3(-eye);  // looks at the origin
+        const CVector3 right = normalizeVector3(cross({0, 1, 0}, forward));
+        const CMatrix3 axes = transposeMatrix3({{right, cross(forward, right), forward}});
+        camera.setOrientation(matrixToQuat(axes), -transformDirection(eye, axes));
     }
 
-    ReleasePtr<CDrawing> startDrawing() {
-        placeCamera();
-        return ReleasePtr<CDrawing>(new CDrawing(nullptr, manager, camera));
-    }
-
-    void placeCamera() {
-        // The quaternion of `view`, whose rotation has a positive trace.
-        const auto& r = view.rows;
-        const float w = std::sqrt(r[0].x + r[1].y + r[2].z + 1) / 2, f = 0.25f / w;
-        camera.setOrientation({(r[2].y - r[1].z) * f, (r[0].z - r[2].x) * f, (r[1].x - r[0].y) * f, w}, r[3]);
-    }
+    ReleasePtr<CDrawing> startDrawing() { return ReleasePtr<CDrawing>(new CDrawing(nullptr, manager, camera)); }
 
     OverlayKit kit;
-    CMatrix view;
     TestCamera camera{1.5f};
-    // Brighter towards +x; texture 1 is black.
-    CAuxGeometryManager manager{kit.device, kit.internals, kit.vertexBuffers, kit.indexBuffers,
-                                [](uint64_t texture) -> CAuxGeometryManager::CubeTexture {
-                                    if (texture == 0) return {};
-                                    if (texture == 1) return [](const CVector3&) { return ColorRGB(); };
-                                    return [](const CVector3& direction) {
-                                        return direction.x > 0.1f ? ColorRGB{2, 2, 2} : ColorRGB{1, 0.5f, 0};
-                                    };
-                                }};
+    std::unique_ptr<CTextureLibrary> library = openLibrary();
+    CAuxGeometryManager manager{kit.device, kit.internals, kit.vertexBuffers, kit.indexBuffers, *library};
+
+private:
+    // With a cube of half brightness under number 1000.
+    std::unique_ptr<CTextureLibrary> openLibrary() {
+        kit.host.write("tex/cube.tex", kit.cubeImage(0xFF807F7D));
+        kit.host.write("tex/library.xml", "<TextureLibrary><Texture ID='RS' Filename='cube'/></TextureLibrary>");
+        return std::make_unique<CTextureLibrary>(*kit.textures, nullptr, [] {});
+    }
 };
 
 class ShapePictures : public Shapes {
@@ -78,10 +69,22 @@ TEST(Capsule, IsClosedAroundItsStretchedMiddle) {
     }
 }
 
+TEST(DisplacedSphere, LeavesOutWhatIsBlack) {
+    // A tetrahedron: three of its corners are at the points of the axes.
+    const ShapeGeometry shape = {{{{1, 0, 0}, {}}, {{0, 1, 0}, {}}, {{0, 0, 1}, {}}, {{-1, -1, -1}, {}}},
+                                 {0, 1, 2, 0, 2, 3, 0, 3, 1, 1, 3, 2}};
+    const auto onlyAlongX = [](const CVector3& direction) { return ColorRGB{direction.x == 1 ? 6.0f : 0, 0, 0}; };
+    const std::vector<CVector3> corners = displaceByBrightness(shape, onlyAlongX);
+    ASSERT_EQ(corners.size(), 9u) << "the face without its point on the x axis is gone";
+    EXPECT_LT(length(corners[0] - CVector3{2, 0, 0}), 1e-5f);
+    EXPECT_EQ(corners[1], CVector3());
+    EXPECT_TRUE(displaceByBrightness(shape, [](const CVector3&) { return ColorRGB(); }).empty());
+}
+
 TEST_F(Shapes, HaveTheirBounds) {
     const CVector3 corners[] = {{0, 0, 0}, {0, 1, 0}, {3, 0, 0}, {9, 9, 9}};
     const uint16_t faces[] = {0, 1, 2, 0, 0, 0};
-    const uint64_t bright = 2, black = 1, missing = 0;
+    const uint64_t halfBright = 1000, missing = 1001;
     ReleasePtr<IAuxGeomSphere> sphere(manager.createSphere(2, 8));
     const struct {
         const char* name;
@@ -98,10 +101,10 @@ TEST_F(Shapes, HaveTheirBounds) {
          {-1, -1, -2.5f},
          {1, 1, 2.5f}},
         {"mesh", ReleasePtr<IAuxGeometry>(manager.createMesh16(4, corners, 2, faces, 12)), {0, 0, 0}, {3, 1, 0}},
-        {"bright sphere",
-         ReleasePtr<IAuxGeometry>(sphere->createCubeTextureMesh(bright)),
-         {-1, -2.8284f, -3.6955f},
-         {4, 2.8284f, 3.6955f}},
+        {"half bright sphere",
+         ReleasePtr<IAuxGeometry>(sphere->createCubeTextureMesh(halfBright)),
+         {-1, -1, -1},
+         {1, 1, 1}},
     };
     for (const auto& [name, shape, low, high] : cases) {
         ASSERT_NE(shape, nullptr) << name;
@@ -113,7 +116,6 @@ TEST_F(Shapes, HaveTheirBounds) {
         EXPECT_LT(length(found.max - high), 0.01f)
             << name << " " << found.max.x << " " << found.max.y << " " << found.max.z;
     }
-    EXPECT_EQ(sphere->createCubeTextureMesh(black), nullptr);
     EXPECT_EQ(sphere->createCubeTextureMesh(missing), nullptr);
     EXPECT_EQ(manager.createMesh16(4, corners, 0, faces, 12), nullptr);
     EXPECT_EQ(manager.createSphere(1, 0), nullptr);

@@ -12,8 +12,9 @@
 // A texture manager over a data folder of its own, and the means to fill it.
 struct TextureKit {
     explicit TextureKit(std::u16string_view configuration = u"<renderer/>",
-                        renderer::RendererOptions options = TestDevice::recording())
-        : device(options),
+                        renderer::RendererOptions options = TestDevice::recording(),
+                        const renderer::DisplaySettings& display = {.width = 64, .height = 48})
+        : device(options, display),
           parser(wideToUtf8(configuration)),
           textures(std::make_unique<renderer::CTextureManager>(device, host.vfs, *parser.getRoot())) {}
 
