@@ -24,7 +24,6 @@
 namespace {
 
 using namespace renderer;
-using host::Owned;
 
 // Nobody has to hear of its moves.
 class Camera final : public CCamera {
