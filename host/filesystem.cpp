@@ -86,10 +86,6 @@ IVfsWriter* FolderFileSystem::openWriter(const WChar* path, bool truncate) {
     return file ? OpenFile::open(*file, truncate ? OpenFile::Mode::replace : OpenFile::Mode::keep).release() : nullptr;
 }
 
-IVfsMemory* FolderFileSystem::readWhole(const WChar* path) {
-    return openView(path);
-}
-
 IVfsStream* FolderFileSystem::openStream(const WChar* path, bool truncate) {
     const auto file = locate(path);
     return file ? OpenFile::open(*file, truncate ? OpenFile::Mode::truncate : OpenFile::Mode::keep).release() : nullptr;

@@ -209,7 +209,7 @@ private:
     uint32_t userValue_ = 0;
     float gamma_ = 1;
     bool inScene_ = false;
-    std::unique_ptr<IGeneric, ReleaseGeneric> handler_;
+    ReleasePtr<IGeneric> handler_;
     std::vector<ICallback*> callbacks_;
 
     // Each stands on those above it; they end in the reverse order, also when a start-up fails half-way.

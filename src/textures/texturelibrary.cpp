@@ -42,18 +42,18 @@ CTextureLibrary::~CTextureLibrary() {
 }
 
 void CTextureLibrary::load() {
-    const RendererDevice& log = textures_.device();
-    log.log("Loading texture library...", 1);
+    const RendererDevice& device = textures_.device();
+    device.log("Loading texture library...", 1);
     const std::optional<std::string> text = readFile(textures_.vfs(), libraryFile);
     if (!text) {
-        log.log("Can't open texture library. Recreating from master textures...", 2);
+        device.log("Can't open texture library. Recreating from master textures...", 2);
         try {
             recreateFromMasters();
         } catch (const std::exception& error) {
-            log.log(std::string("Can't recreate texture library: ") + error.what(), 3);
+            device.log(std::string("Can't recreate texture library: ") + error.what(), 3);
             return;
         }
-        log.log("Done recreating texture library", 2);
+        device.log("Done recreating texture library", 2);
         saveLibrary(false);
         return;
     }
@@ -63,14 +63,14 @@ void CTextureLibrary::load() {
         for (int32_t i = -1; (i = document.root->findChildElement(i, u"Texture")) >= 0;)
             readTextureDecl(*document.root->children[static_cast<size_t>(i)]->asElement());
     if (entries_.empty())
-        log.log("No textures loaded", 2);
+        device.log("No textures loaded", 2);
     else
-        log.log("Number of registered textures: " + std::to_string(entries_.size()), 1);
-    log.log("Texture library loaded", 1);
+        device.log("Number of registered textures: " + std::to_string(entries_.size()), 1);
+    device.log("Texture library loaded", 1);
 }
 
 void CTextureLibrary::readTextureDecl(const xml::CXmlNodeElement& element) {
-    const RendererDevice& log = textures_.device();
+    const RendererDevice& device = textures_.device();
     const WText* identifierText = element.findNamedEntry(u"ID");
     const WText* name = element.findNamedEntry(u"Filename");
     const WText* category = element.findNamedEntry(u"Category");
@@ -80,15 +80,15 @@ void CTextureLibrary::readTextureDecl(const xml::CXmlNodeElement& element) {
     const bool identified = identifierText && parseBase36(*identifierText, identifier);
     const std::optional<TextureType> type = typeText ? findTextureType(*typeText) : TextureType::color;
     if (identified && !type) {
-        log.log("invalid type of texture '" + uint64ToBase36(identifier) + "'", 3);
+        device.log("invalid type of texture '" + uint64ToBase36(identifier) + "'", 3);
         return;
     }
     if (!identified || !name || !isTextureName(*name)) {
-        log.log("error in texture declaration, row: " + std::to_string(element.position.row + 1), 3);
+        device.log("error in texture declaration, row: " + std::to_string(element.position.row + 1), 3);
         return;
     }
     if (!addEntry(identifier, *type, *name, category ? *category : WText()))
-        log.log("duplicated ID of texture \"" + wideToLatin1(*name) + "\"", 3);
+        device.log("duplicated ID of texture \"" + wideToLatin1(*name) + "\"", 3);
 }
 
 // The registry

@@ -39,8 +39,8 @@ public:
 // The registry of the game's named textures: which file an identifier stands for, and who shows it at the moment.
 class CTextureLibrary final : public ITextureLibrary {
 public:
-    // Reads "tex/library.xml", or builds it from the masters when there is none. `changed` hears of every change.
-    // Throws xml::parse_error.
+    // Reads "tex/library.xml", or builds it from the masters when there is none. Without a builder, nothing
+    // can be rebuilt from its original. `changed` hears of every change. Throws xml::parse_error.
     CTextureLibrary(CTextureManager& textures, ITextureBuilder* builder, std::function<void()> changed);
     ~CTextureLibrary() override;
 

@@ -7,7 +7,6 @@
 #include <d3dx9.h>
 #include <algorithm>
 #include <stdexcept>
-#include <vector>
 
 namespace renderer {
 
@@ -69,6 +68,12 @@ TexturePtr CTextureManager::createRaw(uint32_t width, uint32_t height, uint32_t 
 // Textures from files
 
 ComPtr<IDirect3DBaseTexture9> CTextureManager::createTextureFromMemory(const void* data, uint32_t size) {
+    return createFromImage(data, data, size);
+}
+
+// `memory` is what D3DX takes: the bytes alone, or a share in them that the texture may keep.
+template <typename Memory>
+ComPtr<IDirect3DBaseTexture9> CTextureManager::createFromImage(const Memory& memory, const void* data, uint32_t size) {
     D3DXIMAGE_INFO info;
     if (FAILED(D3DXGetImageInfoFromFileInMemory(data, size, &info))) return {};
 
@@ -90,7 +95,7 @@ ComPtr<IDirect3DBaseTexture9> CTextureManager::createTextureFromMemory(const voi
     if (info.ResourceType == D3DRTYPE_TEXTURE) {
         ComPtr<IDirect3DTexture9> texture;
         return load(texture, [&] {
-            return D3DXCreateTextureFromFileInMemoryEx(device_.device(), data, size, width, height, levels, 0,
+            return D3DXCreateTextureFromFileInMemoryEx(device_.device(), memory, size, width, height, levels, 0,
                                                        D3DFMT_UNKNOWN, D3DPOOL_MANAGED, D3DX_FILTER_NONE, mipFilter, 0,
                                                        nullptr, nullptr, texture.put());
         });
@@ -98,7 +103,7 @@ ComPtr<IDirect3DBaseTexture9> CTextureManager::createTextureFromMemory(const voi
     if (info.ResourceType == D3DRTYPE_CUBETEXTURE) {
         ComPtr<IDirect3DCubeTexture9> texture;
         return load(texture, [&] {
-            return D3DXCreateCubeTextureFromFileInMemoryEx(device_.device(), data, size, width, levels, 0,
+            return D3DXCreateCubeTextureFromFileInMemoryEx(device_.device(), memory, size, width, levels, 0,
                                                            D3DFMT_UNKNOWN, D3DPOOL_MANAGED, D3DX_FILTER_NONE, mipFilter,
                                                            0, nullptr, nullptr, texture.put());
         });
@@ -112,10 +117,11 @@ ComPtr<IDirect3DBaseTexture9> CTextureManager::readTextureFile(const WText& name
         return createTextureFromMemory(whole->data(), whole->size());
     const ReleasePtr<IVfsReader> reader(vfs_.openReader(path.c_str()));
     if (!reader) return {};
-    std::vector<char> bytes(reader->size());
+    const uint32_t size = reader->size();
+    const std::shared_ptr<uint8_t[]> bytes = std::make_shared_for_overwrite<uint8_t[]>(size);
     bool error = false;
-    const uint32_t size = reader->read(bytes.data(), static_cast<uint32_t>(bytes.size()), &error);
-    return error ? ComPtr<IDirect3DBaseTexture9>() : createTextureFromMemory(bytes.data(), size);
+    if (reader->read(bytes.get(), size, &error) != size || error) return {};
+    return createFromImage(bytes, bytes.get(), size);
 }
 
 TexturePtr CTextureManager::loadTextureFile(const WText& name, bool isPrivate) {

@@ -57,6 +57,8 @@ public:
 private:
     ComPtr<CTextureGeneric> createGenericTexture(const char* title, D3DCOLOR ground);
     ComPtr<IDirect3DBaseTexture9> readTextureFile(const WText& name);
+    template <typename Memory>
+    ComPtr<IDirect3DBaseTexture9> createFromImage(const Memory& memory, const void* data, uint32_t size);
     TexturePtr createRaw(uint32_t width, uint32_t height, uint32_t levels, DWORD usage, D3DFORMAT format, D3DPOOL pool,
                          CreationSite site);
 

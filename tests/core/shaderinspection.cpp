@@ -53,7 +53,7 @@ TEST(ShaderInspection, ShowsWhatTheRendererHolds) {
     const TestRendererPtr renderer = host.createRenderer();
     ASSERT_TRUE(renderer) << host.failure();
     const auto count = [&](uint32_t kind) {
-        const std::unique_ptr<IDBShaderEnum, ReleaseGeneric> shaders(renderer->createShaderEnumerator(kind));
+        const ReleasePtr<IDBShaderEnum> shaders(renderer->createShaderEnumerator(kind));
         IDBShaderEnum::Digest digest;
         int number = 0;
         while (shaders->next(&digest)) ++number;
@@ -79,7 +79,7 @@ TEST(ShaderInspection, ShowsWhatTheRendererHolds) {
     EXPECT_EQ(cached(5, 0), "");
     EXPECT_EQ(renderer->createShaderEnumerator(5), nullptr);
 
-    const std::unique_ptr<IDBEffectEnum, ReleaseGeneric> effects(renderer->createEffectEnumerator(0));
+    const ReleasePtr<IDBEffectEnum> effects(renderer->createEffectEnumerator(0));
     ASSERT_TRUE(effects);
     EXPECT_EQ(effects->next(), nullptr);
     EXPECT_EQ(renderer->createEffectEnumerator(8), nullptr);

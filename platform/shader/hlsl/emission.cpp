@@ -123,7 +123,9 @@ Generation::Target Generation::findTarget(const uint32_t* numbers, int count, bo
     unsigned taken = 0;
     for (int i = 0; i < count; ++i) {
         const Wish& wish = wishes_[numbers[i]];
-        wanted[i] = group != none && wish.group == group ? wish.component : packing_.componentOf(numbers[i]);
+        // With few swizzles, those who share an instruction must stay where it can read for them.
+        const bool free = group != none && wish.group == group && (count == 1 || profile_.anySwizzle);
+        wanted[i] = free ? wish.component : packing_.componentOf(numbers[i]);
         if (taken & 1u << wanted[i]) wanted[i] = static_cast<uint8_t>(std::countr_one(taken));
         taken |= 1u << wanted[i];
     }
@@ -152,6 +154,7 @@ void Generation::settle(const uint32_t* numbers, int count, const Target& target
     for (int i = 0; i < count; ++i) {
         const uint32_t number = numbers[i];
         homes_[number] = {target.to.reg.index, target.components[i]};
+        spread_[number] &= count == 1 ? target.to.mask : 0;
         for (uint8_t component = 0; component < 4; ++component) {
             if (component != target.components[i] && !(spread_[number] & target.to.mask & 1 << component)) continue;
             temporaries_.hold(target.to.reg.index, component, std::max(position_, until_[number]));

@@ -409,6 +409,11 @@ Expression* Expressions::callIntrinsic(Name name, const std::vector<Expression*>
     for (size_t i = 0; i < arguments.size(); ++i) {
         if (letters[i] == 'o') {
             requireTarget(arguments[i], arguments[i]->place);
+            const Type* const given = parameterType('o', common, Base::Float);
+            if (conversionCost(given, arguments[i]->type) < 0) {
+                messages_.error(arguments[i]->place,
+                                quoted(given) + " does not fit into " + quoted(arguments[i]->type));
+            }
         } else {
             result->arguments[i] = convert(arguments[i], parameterType(letters[i], common, base));
         }

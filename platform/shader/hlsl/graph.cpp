@@ -12,7 +12,7 @@ namespace shader::hlsl {
 namespace {
 
 constexpr float largest = std::numeric_limits<float>::max();
-constexpr uint32_t stepsPerBundle = 16;
+constexpr uint32_t stepsPerBundle = 32;
 
 uint32_t hashOf(const Node& node) {
     uint64_t hash = (static_cast<uint64_t>(node.a) << 32 | node.b) * 0x9E3779B97F4A7C15u;
@@ -68,7 +68,7 @@ Ref Graph::make(Op op, Ref a, Ref b, Ref c, Ref d, uint32_t data, uint8_t facts)
     for (int i = 0; i < operandCount(op); ++i) {
         const Node& operand = nodes_[indexOf(operands[i])];
         node.loop = std::max(node.loop, operand.loop);
-        if (operand.bundle / stepsPerBundle == bundle_) node.bundle = std::max(node.bundle, operand.bundle + 1);
+        if (operand.bundle / stepsPerBundle == bundle_) node.bundle = std::max(node.bundle, operand.bundle + 2);
     }
     nodes_.push_back(node);
     table_[at] = static_cast<uint32_t>(nodes_.size());

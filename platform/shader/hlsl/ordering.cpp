@@ -15,6 +15,15 @@ constexpr uint32_t none = Packing::none;
 Ordering::Ordering(const Code& code, const Selection& selection, Packing& packing, bool merge)
     : graph_(code.graph), selection_(selection), packing_(packing) {
     if (graph_.loops.size() > 1) return;  // loops stay where they are
+    places_.resize(packing_.teams().size());
+    const bool whole = graph_.profile().isPixel() && graph_.profile().major < 3;
+    for (const Port& port : code.outputs) {
+        for (uint32_t i = 0; i < port.size; ++i) {
+            const uint32_t team = packing_.teamOf(indexOf(port.parts[i]));
+            if (team == none || packing_.sizeOf(team) > 1) continue;
+            places_[team] = whole && places_[team] != Place::Any ? Place::Everywhere : Place::Output;
+        }
+    }
     if (merge) mergeAll();
     arrange(code);
 }
@@ -44,7 +53,8 @@ std::vector<uint32_t> Ordering::producersOf(uint32_t team) const {
     return producers;
 }
 
-// Teams that are equally far from the inputs never need each other, so they can run at once.
+// Whoever is equally far from the inputs never needs the other, so both can run at once. A team may wait until just
+// before the first one that reads it.
 void Ordering::mergeAll() {
     const std::vector<Packing::Team>& teams = packing_.teams();
     neighbourhoods_.assign(teams.size(), none);
@@ -53,21 +63,32 @@ void Ordering::mergeAll() {
         if (packing_.sizeOf(team)) order.push_back(static_cast<uint64_t>(teams[team].time) << 32 | team);
     }
     std::ranges::sort(order);
-    std::vector<uint32_t> depths(teams.size());
+    std::vector<uint32_t> depths(teams.size()), latest(teams.size(), none);
     std::vector<uint64_t> byDepth;
     for (size_t i = 0; i < order.size(); ++i) {
         const uint32_t team = static_cast<uint32_t>(order[i]);
-        for (const uint32_t producer : producersOf(team)) depths[team] = std::max(depths[team], depths[producer] + 1);
+        const std::vector<uint32_t> producers = producersOf(team);
+        for (const uint32_t producer : producers) depths[team] = std::max(depths[team], depths[producer] + 1);
+        for (const uint32_t producer : producers) latest[producer] = std::min(latest[producer], depths[team] - 1);
         byDepth.push_back(static_cast<uint64_t>(depths[team]) << 32 | i);
     }
     std::ranges::sort(byDepth);
-    std::vector<uint32_t> open;
-    for (size_t i = 0; i < byDepth.size(); ++i) {
-        const uint32_t team = static_cast<uint32_t>(order[static_cast<uint32_t>(byDepth[i])]);
-        if (i == 0 || byDepth[i] >> 32 != byDepth[i - 1] >> 32) open.clear();
-        if (packing_.sizeOf(team) == 4) continue;
-        const bool merged = std::ranges::any_of(open, [&](uint32_t host) { return merge(team, host); });
-        if (!merged) open.push_back(team);
+    constexpr size_t window = 64;
+    std::vector<uint32_t> open[static_cast<size_t>(Op::Test) + 1];  // those that still take company, by operation
+    for (const uint64_t entry : byDepth) {
+        const uint32_t depth = static_cast<uint32_t>(entry >> 32);
+        const uint32_t team = static_cast<uint32_t>(order[static_cast<uint32_t>(entry)]);
+        const Op op = graph_.nodes()[packing_.mateIn(team)].op;
+        if (!Packing::isPerComponent(op) || packing_.sizeOf(team) == 4 || places_[team] == Place::Everywhere) continue;
+        std::vector<uint32_t>& hosts = open[static_cast<size_t>(op)];
+        std::erase_if(hosts, [&](uint32_t host) { return latest[host] < depth || packing_.sizeOf(host) == 4; });
+        if (hosts.size() > window) hosts.erase(hosts.begin());
+        const auto host = std::ranges::find_if(hosts, [&](uint32_t candidate) { return merge(team, candidate); });
+        if (host == hosts.end()) {
+            hosts.push_back(team);
+        } else {
+            latest[*host] = std::min(latest[*host], latest[team]);
+        }
     }
 }
 
@@ -108,7 +129,9 @@ bool Ordering::comeTogether(Ref there, uint8_t thereAt, Ref here, uint8_t hereAt
         if (arrival.team == guest) return arrival.host == host && (any || arrival.component == hereAt);
         if (arrival.team == host) return false;
     }
-    if (neighbourhoods_[guest] != none || packing_.teams()[guest].fixed || packing_.sizeOf(guest) != 1) return false;
+    if (neighbourhoods_[guest] != none || places_[guest] != Place::Any || packing_.teams()[guest].fixed ||
+        packing_.sizeOf(guest) != 1)
+        return false;
     // One that writes certain components alone can't be moved.
     const Op op = graph_[here].op;
     if (op == Op::Sine || op == Op::Cosine || op == Op::Texture || op == Op::Light) return false;

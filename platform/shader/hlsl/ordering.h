@@ -38,8 +38,10 @@ private:
     const Graph& graph_;
     const Selection& selection_;
     Packing& packing_;
-    std::vector<uint32_t> neighbourhoods_;  // by team
-    std::vector<uint8_t> taken_;            // by neighbourhood: its components
+    enum class Place : uint8_t { Any, Output, Everywhere };  // Everywhere: in several components of an output
+    std::vector<Place> places_;                              // by team
+    std::vector<uint32_t> neighbourhoods_;                   // by team
+    std::vector<uint8_t> taken_;                             // by neighbourhood: its components
 };
 
 }  // namespace shader::hlsl

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <filesystem>
 #include <random>
 
@@ -119,6 +120,63 @@ TEST(HlslHostile, ChangedTextsGiveCodeOrMessages) {
             compileSafely(mutator.change(texts[i]), profile, round % 2 ? D3DXSHADER_SKIPVALIDATION : 0);
         }
     }
+}
+
+// Each profile has its own instructions and its own way to pack them; what comes out is the same. Changed samples reach
+// combinations that nobody thinks of.
+TEST(HlslProfiles, AgreeOnWhatATextMeans) {
+    using Float4 = ShaderRunner::Float4;
+    const std::vector<std::string> names = sampleNames();
+    std::vector<std::string> texts;
+    for (const std::string& name : names) texts.push_back(readShader(name));
+    Mutator mutator(texts);
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> number(-1, 2);
+    int compared = 0;
+    for (int round = 0; round < 12; ++round) {
+        for (size_t i = 0; i < texts.size(); ++i) {
+            const std::string text = round ? mutator.change(texts[i]) : texts[i];
+            const bool pixel = names[i].ends_with(".ps");
+            std::vector<ShaderRunner> shaders;
+            for (const char* profile : pixel ? pixelProfiles : vertexProfiles) {
+                ShaderRunner shader(text, profile, D3DXSHADER_SKIPVALIDATION);
+                if (shader.compiled()) shaders.push_back(std::move(shader));
+            }
+            std::vector<Float4> values(512);
+            for (Float4& value : values) {
+                for (float& part : value) part = number(random);
+            }
+            std::vector<Float4> results;
+            for (ShaderRunner& shader : shaders) {
+                for (const shader::Constant& constant : shader.constants()) {
+                    const size_t first = std::hash<std::string>()(constant.name) % 256;
+                    shader.set(constant.name, {values.begin() + static_cast<ptrdiff_t>(first), values.end()});
+                }
+                for (uint8_t usage = 0; usage < 16; ++usage) {
+                    for (uint8_t index = 0; index < 16; ++index) {
+                        const bool bones = usage == D3DDECLUSAGE_BLENDINDICES;
+                        shader.setInput(usage, index, bones ? Float4{0, 1, 2, 3} : values[usage * 16u + index]);
+                    }
+                }
+                shader.setTexture([](unsigned sampler, const Float4& place) {
+                    return Float4{0.5f + std::sin(place[0] * 3 + static_cast<float>(sampler)) / 2, std::cos(place[1]),
+                                  place[0] * place[1], 0.25f};
+                });
+                results.push_back(pixel && shader.discards()
+                                      ? Float4{}
+                                      : shader.run(pixel ? D3DDECLUSAGE_COLOR : D3DDECLUSAGE_POSITION));
+            }
+            for (size_t k = 1; k < results.size(); ++k) {
+                for (size_t part = 0; part < 4; ++part) {
+                    const float a = results[0][part], b = results[k][part];
+                    if (!(std::fabs(a) < 1e6f && std::fabs(b) < 1e6f)) continue;
+                    ++compared;
+                    EXPECT_NEAR(a, b, 0.001f + std::fabs(a) * 0.01f) << names[i] << ", profile " << k << '\n' << text;
+                }
+            }
+        }
+    }
+    EXPECT_GT(compared, 500);
 }
 
 TEST(HlslHostile, NothingTakesForEver) {
