@@ -12,7 +12,7 @@ TEST(Renderer, GivesNullForFontsThatItDoesNotHave) {
     const TestRendererPtr renderer = host.createRenderer();
     EXPECT_EQ(renderer->loadBitmapFont(u"missing"), nullptr);
     EXPECT_EQ(renderer->createWindowsFont("Arial", 0, false, false), nullptr);
-    const host::Owned<IFont> font(renderer->loadBitmapFont(u"dejavu18"));
+    const ReleasePtr<IFont> font(renderer->loadBitmapFont(u"dejavu18"));
     ASSERT_TRUE(font);
     EXPECT_EQ(font->getLineHeight(), 18);
 }
@@ -23,7 +23,7 @@ TEST(Renderer, DrawsFromWhereTheCameraStood) {
     const TestRendererPtr renderer = host.createRenderer();
     TestCamera camera(2);
     camera.setOrientation({}, {0, 0, 5});
-    const host::Owned<IDrawing> drawing(renderer->createDrawing(&camera));
+    const ReleasePtr<IDrawing> drawing(renderer->createDrawing(&camera));
     camera.setOrientation({}, {0, 0, 9});
     EXPECT_EQ(drawing->getRenderer(), renderer.get());
     const CViewFrustum& view = *drawing->getViewFrustum();
