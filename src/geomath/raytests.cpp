@@ -13,14 +13,14 @@ bool testRayBox(const CVector3& direction, const CVector3& offset, const CVector
         leaves(direction.z, offset.z, extents.z)) {
         return false;
     }
-    const CVector3 across = cross(direction, offset);
-    const CVector3 d = {std::abs(direction.x), std::abs(direction.y), std::abs(direction.z)};
-    return !(std::abs(across.x) > extents.y * d.z + extents.z * d.y ||
-             std::abs(across.y) > extents.x * d.z + extents.z * d.x ||
-             std::abs(across.z) > extents.x * d.y + extents.y * d.x);
+    const CVector3 across = absolute(cross(direction, offset)), d = absolute(direction);
+    return !(across.x > extents.y * d.z + extents.z * d.y || across.y > extents.x * d.z + extents.z * d.x ||
+             across.z > extents.x * d.y + extents.y * d.x);
 }
 
 }  // namespace
+
+// Comparisons ask for what makes a hit, so that NaN makes none.
 
 bool intersectRayPlane(const CPlane3D& plane, const CRay3D& ray, float& distance) {
     const float approach = dot(plane.normal, ray.direction);
@@ -31,7 +31,7 @@ bool intersectRayPlane(const CPlane3D& plane, const CRay3D& ray, float& distance
         return true;
     }
     const float reached = -height / approach;
-    if (reached < 0) return false;
+    if (!(reached >= 0)) return false;
     distance = reached;
     return true;
 }
@@ -42,11 +42,11 @@ bool intersectRayTriangle(const CRay3D& ray, const CVector3& p0, const CVector3&
     const float approach = -dot(ray.direction, normal);
     if (!(approach > tolerance)) return false;
     const float u = -dot(ray.direction, cross(offset, edge2));
-    if (u < 0) return false;
+    if (!(u >= 0)) return false;
     const float v = -dot(ray.direction, cross(edge1, offset));
-    if (v < 0 || approach < u + v) return false;
+    if (!(v >= 0 && u + v <= approach)) return false;
     const float height = dot(normal, offset);
-    if (height < 0) return false;
+    if (!(height >= 0)) return false;
     const float scale = 1 / approach;
     hit = {height * scale, u * scale, v * scale};
     return true;
@@ -60,11 +60,7 @@ bool intersectRayTriangleDist(const CRay3D& ray, const CVector3 triangle[3], flo
 }
 
 bool testRayObb(const CRay3D& ray, const CObb3D& box) {
-    const CVector3 offset = ray.origin - box.center;
-    const auto along = [&](const CVector3& v) {
-        return CVector3{dot(v, box.axes[0]), dot(v, box.axes[1]), dot(v, box.axes[2])};
-    };
-    return testRayBox(along(ray.direction), along(offset), box.extents);
+    return testRayBox(alongAxes(box, ray.direction), alongAxes(box, ray.origin - box.center), box.extents);
 }
 
 bool testRayAabb(const CRay3D& ray, const CAabb3D& box) {
