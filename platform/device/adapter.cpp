@@ -18,8 +18,6 @@ namespace device {
 
 namespace {
 
-constexpr D3DFORMAT displayFormat = D3DFMT_X8R8G8B8;
-
 bool isDisplay(UINT adapter, D3DFORMAT format) {
     return adapter == D3DADAPTER_DEFAULT && format == displayFormat;
 }

@@ -8,9 +8,6 @@
 
 namespace device {
 
-// OpenGL 4.5 promises that much.
-constexpr UINT maximumTextureEdge = 16384;
-
 // Qualities of multisampling: one, two and four samples a pixel, which OpenGL promises as well.
 constexpr DWORD multiSampleQualities = 3;
 

@@ -12,8 +12,6 @@ namespace device {
 
 namespace {
 
-constexpr D3DFORMAT displayFormat = D3DFMT_X8R8G8B8;
-
 D3DGAMMARAMP linearRamp() {
     D3DGAMMARAMP ramp{};
     for (int i = 0; i < 256; ++i) ramp.red[i] = ramp.green[i] = ramp.blue[i] = static_cast<WORD>(i * 257);
@@ -34,6 +32,8 @@ bool complete(D3DPRESENT_PARAMETERS& parameters, HWND focusWindow) {
     if (parameters.BackBufferCount == 0) parameters.BackBufferCount = 1;
 
     const image::PixelFormat* format = image::findPixelFormat(parameters.BackBufferFormat);
+    const image::PixelFormat* depth = image::findPixelFormat(parameters.AutoDepthStencilFormat);
+    if (parameters.EnableAutoDepthStencil && !(depth && depth->uses & image::depth)) return false;
     return format && format->uses & image::drawn && parameters.BackBufferWidth > 0 && parameters.BackBufferHeight > 0 &&
            parameters.BackBufferWidth <= maximumTextureEdge && parameters.BackBufferHeight <= maximumTextureEdge &&
            parameters.MultiSampleQuality < multiSampleQualities &&
@@ -49,33 +49,15 @@ Device::~Device() = default;
 
 HRESULT Device::open(D3DPRESENT_PARAMETERS& parameters) {
     if (!complete(parameters, focusWindow_)) return D3DERR_INVALIDCALL;
-    ImageShape shape{.format = image::findPixelFormat(parameters.BackBufferFormat),
-                     .width = parameters.BackBufferWidth,
-                     .height = parameters.BackBufferHeight,
-                     .quality = parameters.MultiSampleQuality,
-                     .usage = D3DUSAGE_RENDERTARGET};
-    const auto make = [this](const ImageShape& shape) {
-        return Held(new Surface(*this, shape, false, Lifetime::AtReset::mustBeGone));
-    };
     // The old ones go first: there may be no room for both.
     state_ = State();
     backBuffer_ = frontBuffer_ = depthBuffer_ = {};
-    try {
-        backBuffer_ = make(shape);
-        if (parameters.EnableAutoDepthStencil) {
-            ImageShape depth = shape;
-            depth.format = image::findPixelFormat(parameters.AutoDepthStencilFormat);
-            depth.usage = D3DUSAGE_DEPTHSTENCIL;
-            if (!depth.format || !(depth.format->uses & image::depth)) return D3DERR_INVALIDCALL;
-            depthBuffer_ = make(depth);
-        }
-        if (!parameters.Windowed) {
-            shape.quality = 0;
-            frontBuffer_ = make(shape);
-        }
-    } catch (const OutOfVideoMemory&) {
-        return D3DERR_OUTOFVIDEOMEMORY;
-    }
+    const HRESULT made = withinMemory([&] {
+        makeBuffers(parameters);
+        return D3D_OK;
+    });
+    if (FAILED(made)) return made;
+
     parameters_ = parameters;
     if (fullScreen_ == (parameters.Windowed != FALSE)) {
         fullScreen_ = !fullScreen_;
@@ -85,6 +67,23 @@ HRESULT Device::open(D3DPRESENT_PARAMETERS& parameters) {
     state_.depthStencil = depthBuffer_;
     setTarget(backBuffer_.get());
     return D3D_OK;
+}
+
+void Device::makeBuffers(const D3DPRESENT_PARAMETERS& parameters) {
+    const auto make = [&](D3DFORMAT format, DWORD usage, UINT quality) {
+        const ImageShape shape{.format = image::findPixelFormat(format),
+                               .width = parameters.BackBufferWidth,
+                               .height = parameters.BackBufferHeight,
+                               .quality = quality,
+                               .usage = usage};
+        return Held(new Surface(*this, shape, false, Lifetime::AtReset::mustBeGone));
+    };
+    const UINT quality = parameters.MultiSampleQuality;
+    backBuffer_ = make(parameters.BackBufferFormat, D3DUSAGE_RENDERTARGET, quality);
+    if (parameters.EnableAutoDepthStencil) {
+        depthBuffer_ = make(parameters.AutoDepthStencilFormat, D3DUSAGE_DEPTHSTENCIL, quality);
+    }
+    if (!parameters.Windowed) frontBuffer_ = make(parameters.BackBufferFormat, D3DUSAGE_RENDERTARGET, 0);
 }
 
 ULONG Device::Release() {
@@ -127,20 +126,22 @@ HRESULT Device::Present(const RECT* source, const RECT* destination, HWND other,
     if (loss_ != Loss::none) return D3DERR_DEVICELOST;
     const bool partial = source || destination;
     if (partial && parameters_.SwapEffect != D3DSWAPEFFECT_COPY) return D3DERR_INVALIDCALL;
-    const RECT area = backBuffer_->area();
     if (source && !isPart(*source, *backBuffer_)) return D3DERR_INVALIDCALL;
+    const RECT area = backBuffer_->area();
     if (frontBuffer_) driver_->copy(*backBuffer_, area, *frontBuffer_, area, false);
 
     D3DDISPLAYMODE mode{};
     GetDisplayMode(0, &mode);
     const bool atOnce = parameters_.PresentationInterval == D3DPRESENT_INTERVAL_IMMEDIATE;
-    driver_->present({.picture = frontBuffer_ ? *frontBuffer_ : *backBuffer_,
-                      .source = source ? *source : area,
-                      .destination = destination,
-                      .window = other ? other : window(),
-                      .gamma = frontBuffer_ && !gammaIsLinear_ ? &gamma_ : nullptr,
-                      .refreshRate = atOnce ? 0 : mode.RefreshRate});
-    return D3D_OK;
+    return withinMemory([&] {
+        driver_->present({.picture = frontBuffer_ ? *frontBuffer_ : *backBuffer_,
+                          .source = source ? *source : area,
+                          .destination = destination,
+                          .window = other ? other : window(),
+                          .gamma = frontBuffer_ && !gammaIsLinear_ ? &gamma_ : nullptr,
+                          .refreshRate = atOnce ? 0 : mode.RefreshRate});
+        return D3D_OK;
+    });
 }
 
 HRESULT Device::GetDeviceCaps(D3DCAPS9* caps) {

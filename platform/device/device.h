@@ -10,15 +10,10 @@
 #include <devicehooks.h>
 
 #include <memory>
-#include <new>
 #include <optional>
 #include <vector>
 
 namespace device {
-
-// Thrown while an object is made that the driver has no memory for; the creating call answers
-// D3DERR_OUTOFVIDEOMEMORY.
-struct OutOfVideoMemory {};
 
 // Direct3D's side of a device: it checks what it is asked, keeps the state, counts the objects, and knows when it is
 // lost and may be reset. What is left to do, its driver does.
@@ -160,6 +155,7 @@ private:
                          IDirect3DSurface9** surface);
     // The default pool is gone with the device.
     bool isLostFor(D3DPOOL pool) const { return loss_ != Loss::none && pool == D3DPOOL_DEFAULT; }
+    void makeBuffers(const D3DPRESENT_PARAMETERS& parameters);
     HWND window() const { return parameters_.hDeviceWindow ? parameters_.hDeviceWindow : focusWindow_; }
     void setTarget(Surface* target);
     void draw(const DrawCall& call);

@@ -8,10 +8,6 @@ namespace device {
 
 namespace {
 
-Surface* ours(IDirect3DSurface9* surface) {
-    return static_cast<Surface*>(surface);
-}
-
 bool sameSize(const Surface& a, const Surface& b) {
     return a.shape().width == b.shape().width && a.shape().height == b.shape().height;
 }
@@ -29,8 +25,8 @@ HRESULT Device::GetBackBuffer(UINT swapChain, UINT index, D3DBACKBUFFER_TYPE /*t
 
 HRESULT Device::GetRenderTargetData(IDirect3DSurface9* from, IDirect3DSurface9* to) {
     if (!from || !to) return D3DERR_INVALIDCALL;
-    Surface& target = *ours(from);
-    Surface& memory = *ours(to);
+    Surface& target = static_cast<Surface&>(*from);
+    Surface& memory = static_cast<Surface&>(*to);
     if (!(target.shape().usage & D3DUSAGE_RENDERTARGET) || target.isMultisampled() ||
         memory.shape().pool != D3DPOOL_SYSTEMMEM || &target.format() != &memory.format() || !sameSize(target, memory)) {
         return D3DERR_INVALIDCALL;
@@ -42,7 +38,7 @@ HRESULT Device::GetRenderTargetData(IDirect3DSurface9* from, IDirect3DSurface9* 
 
 HRESULT Device::GetFrontBufferData(UINT swapChain, IDirect3DSurface9* destination) {
     if (swapChain != 0 || !destination || !frontBuffer_) return D3DERR_INVALIDCALL;
-    Surface& memory = *ours(destination);
+    Surface& memory = static_cast<Surface&>(*destination);
     const D3DPOOL pool = memory.shape().pool;
     if (memory.format().format != D3DFMT_A8R8G8B8 || !sameSize(memory, *frontBuffer_) ||
         (pool != D3DPOOL_SYSTEMMEM && pool != D3DPOOL_SCRATCH)) {
@@ -56,8 +52,8 @@ HRESULT Device::GetFrontBufferData(UINT swapChain, IDirect3DSurface9* destinatio
 HRESULT Device::StretchRect(IDirect3DSurface9* from, const RECT* fromRect, IDirect3DSurface9* to, const RECT* toRect,
                             D3DTEXTUREFILTERTYPE filter) {
     if (!from || !to || from == to || filter > D3DTEXF_LINEAR) return D3DERR_INVALIDCALL;
-    Surface& source = *ours(from);
-    Surface& destination = *ours(to);
+    Surface& source = static_cast<Surface&>(*from);
+    Surface& destination = static_cast<Surface&>(*to);
     const RECT sourceRect = fromRect ? *fromRect : source.area();
     const RECT destinationRect = toRect ? *toRect : destination.area();
     if (source.shape().pool != D3DPOOL_DEFAULT || destination.shape().pool != D3DPOOL_DEFAULT ||
@@ -75,13 +71,16 @@ HRESULT Device::StretchRect(IDirect3DSurface9* from, const RECT* fromRect, IDire
     } else if (!(destination.format().uses & image::drawn) || source.format().block) {
         return D3DERR_INVALIDCALL;
     }
-    if (loss_ == Loss::none) driver_->copy(source, sourceRect, destination, destinationRect, filter == D3DTEXF_LINEAR);
-    return D3D_OK;
+    if (loss_ != Loss::none) return D3D_OK;
+    return withinMemory([&] {
+        driver_->copy(source, sourceRect, destination, destinationRect, filter == D3DTEXF_LINEAR);
+        return D3D_OK;
+    });
 }
 
 HRESULT Device::ColorFill(IDirect3DSurface9* surface, const RECT* rect, D3DCOLOR color) {
     if (!surface) return D3DERR_INVALIDCALL;
-    Surface& target = *ours(surface);
+    Surface& target = static_cast<Surface&>(*surface);
     const RECT area = rect ? *rect : target.area();
     if (target.shape().pool != D3DPOOL_DEFAULT || !(target.format().uses & image::drawn) || !isPart(area, target)) {
         return D3DERR_INVALIDCALL;
@@ -93,8 +92,8 @@ HRESULT Device::ColorFill(IDirect3DSurface9* surface, const RECT* rect, D3DCOLOR
 HRESULT Device::UpdateSurface(IDirect3DSurface9* from, const RECT* fromRect, IDirect3DSurface9* to,
                               const POINT* position) {
     if (!from || !to) return D3DERR_INVALIDCALL;
-    Surface& source = *ours(from);
-    Surface& destination = *ours(to);
+    Surface& source = static_cast<Surface&>(*from);
+    Surface& destination = static_cast<Surface&>(*to);
     const RECT rect = fromRect ? *fromRect : source.area();
     const POINT corner = position ? *position : POINT{0, 0};
     const RECT target{corner.x, corner.y, corner.x + rect.right - rect.left, corner.y + rect.bottom - rect.top};

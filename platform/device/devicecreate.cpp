@@ -33,20 +33,13 @@ HRESULT Device::create(devicehooks::Kind kind, Interface** out, Make make) {
     if (!out) return D3DERR_INVALIDCALL;
     *out = nullptr;
     if (hooks::failsCreation(kind)) return D3DERR_OUTOFVIDEOMEMORY;
-    try {
-        return give(make().release(), out);
-    } catch (const OutOfVideoMemory&) {
-        return D3DERR_OUTOFVIDEOMEMORY;
-    } catch (const std::bad_alloc&) {
-        return E_OUTOFMEMORY;
-    }
+    return withinMemory([&] { return give(make().release(), out); });
 }
 
 template <typename Kind, typename Interface>
 HRESULT Device::createTexture(ImageShape shape, D3DFORMAT format, UINT levels, devicehooks::Kind kind,
                               Interface** out) {
     shape.format = image::findPixelFormat(format);
-    shape.texture = true;
     if (!isPossible(shape)) return D3DERR_INVALIDCALL;
     if (isLostFor(shape.pool)) return D3DERR_DEVICELOST;
     const UINT fullChain = image::fullLevelCount(shape.width, shape.height);
@@ -76,8 +69,7 @@ ImageShape shapeOf(const image::Image& image, D3DPOOL pool) {
             .height = image.height,
             .levels = image.levels,
             .faces = image.faces,
-            .pool = pool,
-            .texture = true};
+            .pool = pool};
 }
 
 }  // namespace
@@ -139,7 +131,10 @@ HRESULT Device::CreateDepthStencilSurface(UINT width, UINT height, D3DFORMAT for
 
 HRESULT Device::CreateOffscreenPlainSurface(UINT width, UINT height, D3DFORMAT format, D3DPOOL pool,
                                             IDirect3DSurface9** surface, void* /*shared*/) {
-    if (pool == D3DPOOL_MANAGED) return D3DERR_INVALIDCALL;
+    // What lies in the default pool is locked by reading it back, and that goes only for what can be drawn to.
+    const image::PixelFormat* known = image::findPixelFormat(format);
+    const bool readable = pool != D3DPOOL_DEFAULT || (known && known->uses & image::drawn);
+    if (pool == D3DPOOL_MANAGED || !readable) return D3DERR_INVALIDCALL;
     return createTarget({.width = width, .height = height, .pool = pool}, format, true, devicehooks::Kind::any,
                         surface);
 }

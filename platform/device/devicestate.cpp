@@ -16,17 +16,11 @@ bool isEmpty(const RECT& rect) {
     return rect.left >= rect.right || rect.top >= rect.bottom;
 }
 
-// The caller's object of ours, or null.
-template <typename T, typename Interface>
-T* ours(Interface* object) {
-    return static_cast<T*>(object);
-}
-
 }  // namespace
 
 HRESULT Device::SetRenderTarget(DWORD index, IDirect3DSurface9* surface) {
     if (index != 0) return index < 4 && !surface ? D3D_OK : D3DERR_INVALIDCALL;
-    Surface* target = ours<Surface>(surface);
+    auto* target = static_cast<Surface*>(surface);
     if (!target || !(target->shape().usage & D3DUSAGE_RENDERTARGET)) return D3DERR_INVALIDCALL;
     setTarget(target);
     return D3D_OK;
@@ -48,7 +42,7 @@ HRESULT Device::GetRenderTarget(DWORD index, IDirect3DSurface9** target) {
 }
 
 HRESULT Device::SetDepthStencilSurface(IDirect3DSurface9* surface) {
-    Surface* depthStencil = ours<Surface>(surface);
+    auto* depthStencil = static_cast<Surface*>(surface);
     if (depthStencil && !(depthStencil->shape().usage & D3DUSAGE_DEPTHSTENCIL)) return D3DERR_INVALIDCALL;
     if (state_.depthStencil.get() == depthStencil) return D3D_OK;
     state_.depthStencil = Held(depthStencil);
@@ -62,7 +56,8 @@ HRESULT Device::GetDepthStencilSurface(IDirect3DSurface9** surface) {
 }
 
 HRESULT Device::SetViewport(const D3DVIEWPORT9* wanted) {
-    if (!wanted || wanted->Width == 0 || wanted->Height == 0) return D3DERR_INVALIDCALL;
+    // After a reset that failed there is no target.
+    if (!wanted || wanted->Width == 0 || wanted->Height == 0 || !state_.target) return D3DERR_INVALIDCALL;
     const ImageShape& target = state_.target->shape();
     if (wanted->X > target.width || wanted->Width > target.width - wanted->X || wanted->Y > target.height ||
         wanted->Height > target.height - wanted->Y) {
@@ -163,7 +158,7 @@ HRESULT Device::GetTexture(DWORD stage, IDirect3DBaseTexture9** texture) {
 
 HRESULT Device::SetVertexShader(IDirect3DVertexShader9* shader) {
     if (recorded_) return D3DERR_INVALIDCALL;
-    VertexShader* wanted = ours<VertexShader>(shader);
+    auto* wanted = static_cast<VertexShader*>(shader);
     if (state_.vertexShader.get() == wanted) return D3D_OK;
     state_.vertexShader = Held<Shader>(wanted);
     state_.changes |= shaders;
@@ -176,7 +171,7 @@ HRESULT Device::GetVertexShader(IDirect3DVertexShader9** shader) {
 
 HRESULT Device::SetPixelShader(IDirect3DPixelShader9* shader) {
     if (recorded_) return D3DERR_INVALIDCALL;
-    PixelShader* wanted = ours<PixelShader>(shader);
+    auto* wanted = static_cast<PixelShader*>(shader);
     if (state_.pixelShader.get() == wanted) return D3D_OK;
     state_.pixelShader = Held<Shader>(wanted);
     state_.changes |= shaders;
@@ -212,7 +207,7 @@ HRESULT Device::SetPixelShaderConstantB(UINT first, const BOOL* values, UINT reg
 }
 
 HRESULT Device::SetVertexDeclaration(IDirect3DVertexDeclaration9* declaration) {
-    VertexDeclaration* wanted = ours<VertexDeclaration>(declaration);
+    auto* wanted = static_cast<VertexDeclaration*>(declaration);
     if (recorded_) {
         recorded_->recordDeclaration(wanted);
     } else {
@@ -237,7 +232,7 @@ HRESULT Device::SetFVF(DWORD fvf) {
 
 HRESULT Device::SetStreamSource(UINT stream, IDirect3DVertexBuffer9* buffer, UINT offset, UINT stride) {
     if (stream >= streamCount || recorded_) return D3DERR_INVALIDCALL;
-    VertexBuffer* wanted = ours<VertexBuffer>(buffer);
+    auto* wanted = static_cast<VertexBuffer*>(buffer);
     Stream& current = state_.streams[stream];
     if (current.buffer.get() == wanted && current.offset == offset && current.stride == stride) return D3D_OK;
     if (current.buffer.get() != wanted) current.buffer = Held(wanted);
@@ -249,7 +244,7 @@ HRESULT Device::SetStreamSource(UINT stream, IDirect3DVertexBuffer9* buffer, UIN
 
 HRESULT Device::SetIndices(IDirect3DIndexBuffer9* buffer) {
     if (recorded_) return D3DERR_INVALIDCALL;
-    IndexBuffer* wanted = ours<IndexBuffer>(buffer);
+    auto* wanted = static_cast<IndexBuffer*>(buffer);
     if (state_.indices.get() == wanted) return D3D_OK;
     state_.indices = Held(wanted);
     state_.changes |= Change::indices;

@@ -20,7 +20,7 @@ struct Free {
 };
 
 constexpr D3DDISPLAYMODE mode(UINT width, UINT height) {
-    return {width, height, 60, D3DFMT_X8R8G8B8};
+    return {width, height, 60, displayFormat};
 }
 
 const DisplayModes usualModes{
@@ -51,7 +51,7 @@ DisplayModes findDisplayModes() {
     if (resources) {
         auto next = xcb_randr_get_screen_resources_current_modes_iterator(resources.get());
         for (; next.rem > 0; xcb_randr_mode_info_next(&next)) {
-            modes.all.push_back({next.data->width, next.data->height, refreshRate(*next.data), D3DFMT_X8R8G8B8});
+            modes.all.push_back({next.data->width, next.data->height, refreshRate(*next.data), displayFormat});
         }
     }
     // A display in the middle of a window has no modes, and one of several screens may have another size than the mode.

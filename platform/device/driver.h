@@ -3,6 +3,7 @@
 #include <d3d9.h>
 
 #include <memory>
+#include <new>
 
 namespace image {
 struct PixelFormat;
@@ -18,6 +19,9 @@ namespace device {
 class Surface;
 struct State;
 
+// Of textures, targets and pictures on the screen. OpenGL 4.5 promises that much.
+constexpr UINT maximumTextureEdge = 16384;
+
 // What a texture or a surface on its own is made like.
 struct ImageShape {
     const image::PixelFormat* format = nullptr;
@@ -28,8 +32,21 @@ struct ImageShape {
     UINT quality = 0;  // of multisampling; 0 is one sample a pixel
     DWORD usage = 0;
     D3DPOOL pool = D3DPOOL_DEFAULT;
-    bool texture = false;  // can be sampled
 };
+
+// Thrown where the driver has no memory left for what a call needs; the call answers D3DERR_OUTOFVIDEOMEMORY.
+struct OutOfVideoMemory {};
+
+template <typename Call>
+HRESULT withinMemory(Call call) {
+    try {
+        return call();
+    } catch (const OutOfVideoMemory&) {
+        return D3DERR_OUTOFVIDEOMEMORY;
+    } catch (const std::bad_alloc&) {
+        return E_OUTOFMEMORY;
+    }
+}
 
 // The driver's side of the objects of a device. Null stands for "no memory left" wherever one is created.
 

@@ -51,7 +51,11 @@ uint8_t* texelAt(const image::Texels& texels, LONG x, LONG y) {
 }
 
 Surface::Surface(Device& device, const ImageShape& shape, bool lockable, AtReset atReset)
-    : Object(device, atReset), shape_(shape), lockable_(lockable), storage_(createStorage(device, shape)) {}
+    : Object(device, atReset), shape_(shape), lockable_(lockable), storage_(createStorage(device, shape)) {
+    if (!lockable) return;
+    memory_ = image::Image(*shape.format, shape.width, shape.height);
+    texels_ = memory_.texels(0, 0);
+}
 
 Surface::Surface(TextureImages& texture, UINT face, UINT level)
     : Object(PartOf{texture}),
@@ -82,14 +86,6 @@ HRESULT Surface::GetDesc(D3DSURFACE_DESC* desc) {
 
 DriverImage* Surface::storage() const {
     return texture_ ? texture_->storage() : storage_.get();
-}
-
-const image::Texels& Surface::texels() {
-    if (!texels_.bytes) {
-        memory_ = image::Image(format(), shape_.width, shape_.height);
-        texels_ = memory_.texels(0, 0);
-    }
-    return texels_;
 }
 
 HRESULT Surface::LockRect(D3DLOCKED_RECT* locked, const RECT* rect, DWORD flags) {

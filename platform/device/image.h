@@ -35,8 +35,8 @@ public:
     UINT level() const { return level_; }
     bool isTexture() const { return texture_ != nullptr; }
 
-    // The texels in memory. Of a target there are none before somebody asks: then the driver has to fill them.
-    const image::Texels& texels();
+    // Those in memory, where it can be locked. Of a target they are only true while it is.
+    const image::Texels& texels() const { return texels_; }
 
     // Brings a rectangle from memory to the driver's side.
     void upload(const RECT& rect);

@@ -14,8 +14,9 @@ namespace {
 // Measures in pixels, in either direction. What lies beyond comes from a damaged file.
 constexpr int32_t largestMeasure = 4096;
 
-// The glyphs that should be in the cache together: those of plain text, which files list first.
-constexpr uint32_t usualGlyphs = 64;
+// The glyphs that should be in the cache together: those of plain text, which files list first. With less room, a page
+// of text would draw them anew in each frame.
+constexpr uint32_t usualGlyphs = 128;
 
 int32_t readMeasure(BinaryReader& reader) {
     const auto value = reader.readValue<int32_t>();
@@ -62,7 +63,7 @@ void CBitmapFont::load(const std::string& file) {
         entry.bitmap = bitmapSize;
         bitmapSize += size_t{entry.glyph.width} * glyphHeight_;
         widest = std::max(widest, entry.glyph.width);
-        if (i < usualGlyphs) totalWidth += entry.glyph.width;
+        if (i < usualGlyphs) totalWidth += entry.glyph.width + GlyphRows::border;
         glyphs_[character] = entry;
     }
     const auto pairCount = reader.readValue<uint32_t>();

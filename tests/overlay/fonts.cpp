@@ -1,6 +1,7 @@
 #include "damage.h"
 #include "foundation/bytebuffer.h"
 #include "host/filesystem.h"
+#include "overlay/drawing2d.h"
 #include "overlay/fontregistry.h"
 #include "overlay/overlaykit.h"
 #include "scratch.h"
@@ -240,4 +241,17 @@ TEST(WindowsFonts, FollowTheDeviceAndTheRenderer) {
     registry.reset();
     EXPECT_EQ(draws(), 0);
     EXPECT_EQ(font->getLineHeight(), 0);
+}
+
+// The sample font, made by tools/makefont.cpp.
+TEST(SampleFont, ShowsText) {
+    OverlayKit kit({}, 220, 96);
+    host::FolderFileSystem files{SAMPLE_DATA};
+    CFontRegistry registry(kit.device, kit.quads, kit.internals, files);
+    const Font font(registry.loadBitmapFont(u"dejavu18"));
+    kit.clear(0xFF203040);
+    font->drawText(4, 4, u"Sphinx of black quartz,\njudge my vow: AVA 123?", nullptr, {1, 1, 1, 1});
+    CDrawing2D(kit.device, kit.quads, kit.internals).fillRect({0, 48, 220, 96}, {1, 1, 1});
+    font->drawText(4, 52, u"Sphinx of black quartz,\njudge my vow: AVA 123?", nullptr, {0, 0, 0, 1});
+    EXPECT_TRUE(matchesStored(kit.picture(), "samplefont", {.difference = 2}));
 }

@@ -25,14 +25,16 @@ GLenum primitiveMode(D3DPRIMITIVETYPE type) {
     return modes[type];
 }
 
-void setColor(float (&color)[4], D3DCOLOR value, const image::PixelFormat& format) {
+bool hasAlpha(const Surface& surface) {
+    return surface.format().reads[3] != '1';
+}
+
+void setColor(float (&color)[4], D3DCOLOR value, const Surface& surface) {
     color[0] = static_cast<float>(value >> 16 & 0xFF) / 255;
     color[1] = static_cast<float>(value >> 8 & 0xFF) / 255;
     color[2] = static_cast<float>(value & 0xFF) / 255;
-    color[3] = format.reads[3] == '1' ? 1 : static_cast<float>(value >> 24) / 255;
+    color[3] = hasAlpha(surface) ? static_cast<float>(value >> 24) / 255 : 1;
 }
-
-constexpr UINT largestPicture = 16384;
 
 void applyGamma(std::span<uint8_t> pixels, const D3DGAMMARAMP& ramp) {
     uint8_t values[3][256];  // in the order of a pixel's bytes
@@ -121,9 +123,11 @@ private:
     void apply(State& state, bool callersVertices);
     static void drawVertices(const State& state, const DrawCall& call, GLenum mode, UINT first, GLsizei count);
     void drawLastPixels(const State& state, const DrawCall& call, GLsizei count);
-    // For what was written past the state's targets.
-    void opened(const RECT& rect);
-    void repairAlpha(const Surface& surface, const RECT& rect);
+    // For what is written past the state: nothing but the rectangle holds it back.
+    void open(const RECT& rect);
+    void markDrawn(const Surface& surface);
+    // A target without alpha has one in OpenGL, which must stay 1.
+    void makeOpaque(const Surface& surface, const RECT& rect);
     void show(const Presentation& presentation);
 
     std::unique_ptr<Context> context_;
@@ -140,14 +144,13 @@ private:
     UINT samplesPerPixel_ = 1;
     uint32_t changes_ = 0;  // by other calls than those that change the state
     bool canDraw_ = false;
-    bool ownPointSize_ = false;
 };
 
 std::unique_ptr<DriverImage> OpenGLDriver::createImage(const ImageShape& shape) {
     auto image = std::make_unique<Image>(*context_, framebuffers_, shape);
     if (!image->name()) return nullptr;
     if (shape.usage & D3DUSAGE_RENDERTARGET) {
-        opened({0, 0, static_cast<LONG>(shape.width), static_cast<LONG>(shape.height)});
+        open({0, 0, static_cast<LONG>(shape.width), static_cast<LONG>(shape.height)});
         for (UINT i = 0; i < shape.faces * shape.levels; ++i) {
             const GLuint framebuffer = framebuffers_.find({*image, i / shape.levels, i % shape.levels});
             gl::ClearNamedFramebufferfv(framebuffer, GL_COLOR, 0, opaqueBlack);
@@ -171,8 +174,8 @@ std::unique_ptr<DriverQuery> OpenGLDriver::createQuery(D3DQUERYTYPE type) {
 
 void OpenGLDriver::write(Surface& surface, const RECT& rect, const void* texels, size_t pitch) {
     imageOf(surface).write(surface.face(), surface.level(), rect, texels, pitch);
-    changes_ |= textures;
-    if (surface.shape().usage & D3DUSAGE_RENDERTARGET) repairAlpha(surface, rect);
+    markDrawn(surface);
+    if (surface.shape().usage & D3DUSAGE_RENDERTARGET && !hasAlpha(surface)) makeOpaque(surface, rect);
 }
 
 void OpenGLDriver::read(Surface& surface, const image::Texels& into) {
@@ -184,15 +187,20 @@ void OpenGLDriver::read(Surface& surface, const image::Texels& into) {
                    into.format->transferFormat, into.format->transferType, into.bytes);
 }
 
-void OpenGLDriver::opened(const RECT& rect) {
+void OpenGLDriver::open(const RECT& rect) {
     context_->activate();
     settings_.open(rect);
-    changes_ |= Settings::changedByOpening | textures;
+    changes_ |= Settings::changedByOpening;
 }
 
-void OpenGLDriver::repairAlpha(const Surface& surface, const RECT& rect) {
-    if (surface.format().reads[3] != '1') return;
-    opened(rect);
+void OpenGLDriver::markDrawn(const Surface& surface) {
+    Image& image = imageOf(surface);
+    image.markDrawn();
+    if (image.isStale()) changes_ |= textures;
+}
+
+void OpenGLDriver::makeOpaque(const Surface& surface, const RECT& rect) {
+    open(rect);
     settings_.setColorMask(8);
     gl::ClearNamedFramebufferfv(framebuffers_.find(&surface), GL_COLOR, 0, opaqueBlack);
 }
@@ -208,32 +216,34 @@ void OpenGLDriver::copy(Surface& source, const RECT& from, Surface& destination,
         copy(source, from, pixels, from, false);
         return copy(pixels, from, destination, to, smooth);
     }
-    opened(to);
+    open(to);
     const GLuint read = depth ? framebuffers_.find({}, &source) : framebuffers_.find(&source);
     const GLuint draw = depth ? framebuffers_.find({}, &destination) : framebuffers_.find(&destination);
     const GLbitfield stencil = source.format().uses & image::stencil ? GL_STENCIL_BUFFER_BIT : 0;
     gl::BlitNamedFramebuffer(read, draw, from.left, from.top, from.right, from.bottom, to.left, to.top, to.right,
                              to.bottom, depth ? GL_DEPTH_BUFFER_BIT | stencil : GL_COLOR_BUFFER_BIT,
                              smooth ? GL_LINEAR : GL_NEAREST);
-    imageOf(destination).markDrawn();
-    if (!depth && source.format().reads[3] != '1') repairAlpha(destination, to);
+    markDrawn(destination);
+    // What was written from memory has any alpha, whatever its format says.
+    const bool drawn = source.shape().usage & D3DUSAGE_RENDERTARGET;
+    if (!depth && (hasAlpha(source) ? !hasAlpha(destination) : !drawn)) makeOpaque(destination, to);
 }
 
 void OpenGLDriver::fill(Surface& surface, const RECT& rect, D3DCOLOR color) {
-    opened(rect);
+    open(rect);
     float value[4];
-    setColor(value, color, surface.format());
+    setColor(value, color, surface);
     gl::ClearNamedFramebufferfv(framebuffers_.find(&surface), GL_COLOR, 0, value);
-    imageOf(surface).markDrawn();
+    markDrawn(surface);
 }
 
 void OpenGLDriver::clear(State& state, const RECT& rect, DWORD flags, D3DCOLOR color, float z, DWORD stencil) {
     context_->makeCurrent();
     applyTargets(state);
-    opened(rect);
+    open(rect);
     if (flags & D3DCLEAR_TARGET) {
         float value[4];
-        setColor(value, color, state.target->format());
+        setColor(value, color, *state.target);
         gl::ClearNamedFramebufferfv(framebuffer_, GL_COLOR, 0, value);
     }
     const auto stencilValue = static_cast<GLint>(stencil & 0xFF);
@@ -257,7 +267,7 @@ void OpenGLDriver::applyTargets(const State& state) {
 
 // Puts everything in force that changed since the last draw.
 void OpenGLDriver::apply(State& state, bool callersVertices) {
-    const uint32_t changes = state.changes | std::exchange(changes_, 0);
+    uint32_t changes = state.changes | std::exchange(changes_, 0);
     applyTargets(state);
     settings_.apply(state, changes);
     if (changes & viewport) {
@@ -272,14 +282,15 @@ void OpenGLDriver::apply(State& state, bool callersVertices) {
         state.pixelConstants.registers.alphaPasses = (state.render[D3DRS_ALPHAFUNC] - 1) & 7;
         state.pixelConstants.othersChanged = true;
     }
-    if (changes & (shaders | alphaTest | textures)) canDraw_ = programs_.use(state);
-    if (canDraw_ && changes & (shaders | alphaTest | textures | vertexLayout)) {
-        vertices_.apply(state, programs_.vertexStage(), callersVertices);
-        const bool ownPointSize = programs_.vertexStage().interface.pointSize;
-        if (ownPointSize != ownPointSize_) {
-            ownPointSize ? gl::Enable(GL_PROGRAM_POINT_SIZE) : gl::Disable(GL_PROGRAM_POINT_SIZE);
-            ownPointSize_ = ownPointSize;
-        }
+    if (changes & programs_.dependencies()) {
+        const Stage* before = programs_.vertexStage();
+        canDraw_ = programs_.use(state);
+        if (programs_.vertexStage() != before) changes |= vertexLayout;
+    }
+    if (canDraw_ && changes & vertexLayout) {
+        const Stage& stage = *programs_.vertexStage();
+        vertices_.apply(state, stage, callersVertices);
+        settings_.setOwnPointSize(stage.interface.pointSize);
     }
     if (changes & indices) {
         vertices_.setIndices(state.indices ? static_cast<Buffer*>(&state.indices->storage()) : nullptr);
@@ -300,8 +311,8 @@ void OpenGLDriver::draw(State& state, const DrawCall& call) {
     if (state.changes | changes_) apply(state, call.vertices != nullptr);
     if (call.vertices) changes_ |= vertexLayout;
     if (!canDraw_) return;
-    vertexConstants_.send(state.vertexConstants, programs_.vertexStage().interface.floats);
-    pixelConstants_.send(state.pixelConstants, programs_.pixelStage().interface.floats);
+    vertexConstants_.send(state.vertexConstants, programs_.vertexStage()->interface.floats);
+    pixelConstants_.send(state.pixelConstants, programs_.pixelStage()->interface.floats);
 
     drawVertices(state, call, primitiveMode(call.type), call.first, count);
     const bool lines = call.type == D3DPT_LINELIST || call.type == D3DPT_LINESTRIP;
@@ -344,7 +355,8 @@ void OpenGLDriver::show(const Presentation& presentation) {
                            : RECT{0, 0, static_cast<LONG>(window->width), static_cast<LONG>(window->height)};
     const auto width = static_cast<UINT>(place.right - place.left);
     const auto height = static_cast<UINT>(place.bottom - place.top);
-    if (place.left >= place.right || place.top >= place.bottom || width > largestPicture || height > largestPicture) {
+    if (place.left >= place.right || place.top >= place.bottom || width > maximumTextureEdge ||
+        height > maximumTextureEdge) {
         return;
     }
     Surface* picture = &presentation.picture;

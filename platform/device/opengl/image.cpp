@@ -68,7 +68,6 @@ void Image::write(UINT face, UINT level, const RECT& rect, const void* texels, s
     const auto mip = static_cast<GLint>(level);
     const GLsizei width = rect.right - rect.left;
     const GLsizei height = rect.bottom - rect.top;
-    markDrawn();
     if (!format.block) {
         gl::PixelStorei(GL_UNPACK_ALIGNMENT, 1);
         gl::PixelStorei(GL_UNPACK_ROW_LENGTH, static_cast<GLint>(pitch / format.bytes));

@@ -84,6 +84,8 @@ Stage Programs::compile(GLenum stage, shader::GlslShader shader) {
 
 void Programs::forget(const Stage& stage) {
     if (!stage.name) return;
+    if (vertex_ == &stage) vertex_ = nullptr;
+    if (pixel_ == &stage) pixel_ = nullptr;
     context_.activate();
     std::erase_if(pipelines_, [&](const auto& entry) {
         if (entry.first >> 32 != stage.name && static_cast<uint32_t>(entry.first) != stage.name) return false;
@@ -107,8 +109,9 @@ const Stage* Programs::passThrough(uint32_t read, const VertexDeclaration& decla
 
 bool Programs::use(const State& state) {
     auto& pixelShader = state.pixelShader ? static_cast<ShaderPrograms&>(state.pixelShader->program()) : *plainColors_;
+    dependsOnTextures_ = !pixelShader.declaresSamplers();
     pixel_ = pixelShader.pixelStage({.alphaTest = state.render[D3DRS_ALPHATESTENABLE] != FALSE,
-                                     .cubeSamplers = pixelShader.declaresSamplers() ? uint16_t{0} : cubes(state)});
+                                     .cubeSamplers = dependsOnTextures_ ? cubes(state) : uint16_t{0}});
     if (!pixel_) return false;
     const uint32_t read = pixel_->interface.interpolators;
     if (state.declaration->isTransformed()) {

@@ -56,8 +56,11 @@ public:
     std::unique_ptr<ShaderPrograms> create(const shader::Program& program);
     // Puts the state's shaders in force. False when there is nothing to draw with.
     bool use(const State& state);
-    const Stage& vertexStage() const { return *vertex_; }
-    const Stage& pixelStage() const { return *pixel_; }
+    // The changes of the state after which that has to be done again.
+    uint32_t dependencies() const { return shaders | alphaTest | (dependsOnTextures_ ? textures : nothing); }
+    // Those in force; null before the first.
+    const Stage* vertexStage() const { return vertex_; }
+    const Stage* pixelStage() const { return pixel_; }
 
     Stage compile(GLenum stage, shader::GlslShader shader);
     void forget(const Stage& stage);
@@ -72,6 +75,7 @@ private:
     const Stage* vertex_ = nullptr;
     const Stage* pixel_ = nullptr;
     GLuint pipeline_ = 0;
+    bool dependsOnTextures_ = false;
 };
 
 }  // namespace device::opengl

@@ -22,6 +22,7 @@ public:
 
     void setColorMask(DWORD channels);  // as in D3DRS_COLORWRITEENABLE
     void setPointSize(float size);
+    void setOwnPointSize(bool on) { enable(ownPointSize_, GL_PROGRAM_POINT_SIZE, on); }  // that of the vertex shader
 
 private:
     // A value that OpenGL has been told; none at first.
@@ -73,7 +74,7 @@ private:
     void applyViewport(const State& state);
 
     Told<bool> blending_, depthTest_, stencilTest_, scissorTest_, culling_, multiSampling_, depthClamp_;
-    Told<bool> offsetFill_, offsetLine_, offsetPoint_;
+    Told<bool> ownPointSize_, offsetFill_, offsetLine_, offsetPoint_;
     Told<BlendFunction> blendFunction_;
     Told<DWORD> blendColor_, colorMask_;
     Told<bool> depthMask_;

@@ -1,5 +1,7 @@
 #include "platform/device/drawing.h"
 
+#include <bit>
+
 namespace {
 
 constexpr std::string_view textured = "ps_2_0\ndcl t0.xy\ndcl_2d s0\ntexld r0, t0, s0\nmov oC0, r0\n";
@@ -265,6 +267,7 @@ TEST_F(DeviceDrawing, DifferentShadersAgreeAboutDepth) {
     pass(first, constantColor, red);
     const Picture before = targetPicture();
     device->SetRenderState(D3DRS_ZFUNC, D3DCMP_EQUAL);
+    device->SetRenderState(D3DRS_DEPTHBIAS, std::bit_cast<DWORD>(0.003f / 16776960));  // as good as none
     pass(second, vertexColor, red);
     // Whatever the first pass drew is covered again, without a speckle.
     int drawn = 0;

@@ -186,3 +186,40 @@ TEST_F(DeviceShaders, OutliveWrongIndices) {
     device->Clear(0, nullptr, D3DCLEAR_TARGET, black, 1, 0);
     EXPECT_EQ(centre(), black);
 }
+
+// Sorted faces and pieces of text refill one buffer again and again, and each draw keeps what it was given.
+TEST_F(DeviceShaders, KeepTheVerticesOfEachDraw) {
+    struct Vertex {
+        float x, y, z, rhw;
+        D3DCOLOR color;
+    };
+    ComPtr<IDirect3DVertexBuffer9> vertices;
+    device->CreateVertexBuffer(4 * sizeof(Vertex), D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY, 0, D3DPOOL_DEFAULT,
+                               vertices.put(), nullptr);
+    device->SetFVF(D3DFVF_XYZRHW | D3DFVF_DIFFUSE);
+    device->SetStreamSource(0, vertices.get(), 0, sizeof(Vertex));
+    device->SetPixelShader(pixelShader("ps_2_0\ndcl v0\nmov oC0, v0\n").get());
+    for (int i = 0; i < 64; ++i) {
+        void* data;
+        ASSERT_EQ(vertices->Lock(0, 0, &data, D3DLOCK_DISCARD), D3D_OK);
+        const float left = static_cast<float>(i) - 0.5f, right = left + 1;
+        const D3DCOLOR color = noise(i, 0) | 0xFF000000;
+        const Vertex column[] = {
+            {left, -1, 0, 1, color}, {right, -1, 0, 1, color}, {left, 64, 0, 1, color}, {right, 64, 0, 1, color}};
+        std::memcpy(data, column, sizeof column);
+        vertices->Unlock();
+        device->DrawPrimitive(D3DPT_TRIANGLESTRIP, 0, 2);
+    }
+    EXPECT_TRUE(matches(targetPicture(), computePicture(64, 64, [](int x, int) { return noise(x, 0) | 0xFF000000; })));
+}
+
+TEST_F(DeviceShaders, BelongToOneDeviceOfSeveral) {
+    const auto other = makeDevice(D3DDEVTYPE_HAL);
+    device->SetPixelShader(pixelShader("ps_2_0\ndef c0, 1, 0, 0, 1\nmov oC0, c0\n").get());
+    other->Clear(0, nullptr, D3DCLEAR_TARGET, 0xFF0000FF, 1, 0);
+    cover();
+    ComPtr<IDirect3DSurface9> target;
+    other->GetRenderTarget(0, target.put());
+    EXPECT_EQ(colorAt(takePicture(target.get()), 32, 32), 0xFF0000FFu);
+    EXPECT_EQ(centre(), 0xFFFF0000u);
+}
