@@ -1,16 +1,12 @@
-#include "core/indexbuffers.h"
+#include "benchhost.h"
 #include "core/internalresources.h"
-#include "core/vertexbuffers.h"
 #include "figure.h"
 #include "font/glyphcache.h"
 #include "font/textline.h"
 #include "mesh/screentriangles.h"
-#include "overlay/auxgeometrymanager.h"
-#include "overlay/drawing.h"
-#include "tests/core/testdevice.h"
+#include "norvane/drawing.h"
+#include "norvane/font.h"
 #include "tests/scene/testcamera.h"
-
-#include <stdexcept>
 
 using namespace renderer;
 
@@ -18,29 +14,15 @@ namespace {
 
 constexpr int calls = 100, perCall = 100;
 
-const DisplaySettings display = {.width = 1280, .height = 720};
-
-class Frame {
-public:
-    explicit Frame(RendererDevice& device) : device_(device) {}
-
-    // Draws, and waits until everything stands in the target.
-    template <typename Draw>
-    void operator()(Draw&& draw) {
-        IDirect3DDevice9& device = *device_.device();
-        device.BeginScene();
-        device.Clear(0, nullptr, D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0, 1, 0);
-        for (int call = 0; call < calls; ++call) draw(call);
-        device.EndScene();
-        device_.eventQuery()->Issue(D3DISSUE_END);
-        BOOL done = FALSE;
-        while (device_.eventQuery()->GetData(&done, sizeof done, D3DGETDATA_FLUSH) == S_FALSE) {
-        }
-    }
-
-private:
-    RendererDevice& device_;
-};
+// Draws, and waits until everything stands in the target.
+template <typename Draw>
+void drawFrame(IDirect3DDevice9& device, Draw&& draw) {
+    device.BeginScene();
+    device.Clear(0, nullptr, D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0, 1, 0);
+    for (int call = 0; call < calls; ++call) draw(call);
+    device.EndScene();
+    finish(device);
+}
 
 // The vertices of a text, as a font draws them.
 std::vector<mesh::ScreenVertex> glyphQuads(font::Typeface& typeface, font::GlyphCache& cache, std::u16string_view text,
@@ -68,35 +50,29 @@ std::vector<mesh::ScreenVertex> glyphQuads(font::Typeface& typeface, font::Glyph
 
 // Text in a system font, against the same quads in as many plain draws.
 FIGURE("overlay.text", 1.5) {
-    TestDevice rendererDevice({}, display);
-    IDirect3DDevice9& device = *rendererDevice.device();
-    const InternalResources internals(rendererDevice);
+    BenchHost host;
+    const auto opened = host.open(1280, 720);
+    auto& renderer = static_cast<CRenderer&>(*opened);
+    IDirect3DDevice9& device = *renderer.device();
     WText text;
     for (int i = 0; i < perCall; ++i) text += static_cast<WChar>(u'!' + i * 7 % 90);
 
-    ComPtr<ID3DXFont> font;
-    if (FAILED(D3DXCreateFontA(&device, 14, 0, FW_NORMAL, 1, FALSE, DEFAULT_CHARSET, OUT_DEFAULT_PRECIS,
-                               ANTIALIASED_QUALITY, 0, "Arial", font.put()))) {
-        throw std::runtime_error("no font");
-    }
-    font::Typeface typeface("Arial", 14, FW_NORMAL, false);
+    const auto font = host::owned(opened->createWindowsFont("Arial", 14, false, false));
+    if (!font) throw std::runtime_error("no font");
+    font::Typeface typeface("Arial", 14, 400, false);
     font::GlyphCache cache(typeface, &device);
     std::vector<std::vector<mesh::ScreenVertex>> quads;
     for (int call = 0; call < calls; ++call) quads.push_back(glyphQuads(typeface, cache, text, 5, 7 * call));
 
-    Frame frame(rendererDevice);
     const auto ours = [&] {
-        frame([&](int call) {
-            RECT place = {5, 7 * call, 5, 7 * call};
-            font->DrawTextW(nullptr, text.c_str(), -1, &place, DT_NOCLIP, 0xFFFFFFFF);
-        });
+        drawFrame(device, [&](int call) { font->drawText(5, 7 * call, text.c_str(), nullptr, {1, 1, 1, 1}); });
     };
     const auto theirs = [&] {
-        const ScopedStateGroup states(rendererDevice.stateBlocks(), StateGroup::text);
-        device.SetPixelShader(internals.textureColor());
+        const ScopedStateGroup states(renderer.stateBlocks(), StateGroup::text);
+        device.SetPixelShader(renderer.internals().textureColor());
         device.SetTexture(0, cache.texture());
         device.SetFVF(D3DFVF_XYZRHW | D3DFVF_DIFFUSE | D3DFVF_TEX1);
-        frame([&](int call) {
+        drawFrame(device, [&](int call) {
             device.DrawPrimitiveUP(D3DPT_TRIANGLELIST, static_cast<UINT>(quads[call].size() / 3), quads[call].data(),
                                    sizeof(mesh::ScreenVertex));
         });
@@ -106,29 +82,31 @@ FIGURE("overlay.text", 1.5) {
 }
 
 FIGURE("overlay.lines", 1.5) {
-    TestDevice rendererDevice({}, display);
-    IDirect3DDevice9& device = *rendererDevice.device();
-    InternalResources internals(rendererDevice);
-    CVBManager vertexBuffers(rendererDevice);
-    CIBManager indexBuffers(rendererDevice);
-    CAuxGeometryManager shapes(rendererDevice, internals, vertexBuffers, indexBuffers, {});
+    BenchHost host;
+    const auto opened = host.open(1280, 720);
+    auto& renderer = static_cast<CRenderer&>(*opened);
+    IDirect3DDevice9& device = *renderer.device();
     TestCamera camera(16.0f / 9);
-    CDrawing drawing(nullptr, shapes, camera);
+    const auto drawing = host::owned(opened->createDrawing(&camera));
     std::vector<CVector3> points;
     for (int i = 0; i < calls * perCall * 2; ++i) {
         const auto turn = static_cast<float>(i);
         points.push_back({std::sin(turn * 0.37f) * 4, std::cos(turn * 0.61f) * 2, 6 + std::sin(turn)});
     }
 
-    Frame frame(rendererDevice);
     const auto part = [&](int call) { return &points[static_cast<size_t>(call) * perCall * 2]; };
     const auto ours = [&] {
-        frame([&](int call) { drawing.drawLines(part(call), perCall, {1, 1, 1}, DepthMode::standard); });
+        drawFrame(device, [&](int call) { drawing->drawLines(part(call), perCall, {1, 1, 1}, DepthMode::standard); });
     };
     const auto theirs = [&] {
-        drawing.useColor({}, {1, 1, 1});
+        const CVector4 white = {1, 1, 1, 1};
+        device.SetVertexShader(renderer.internals().simpleTransform());
+        setVertexShaderMatrix(device, camera.viewProjection());
+        device.SetPixelShader(renderer.internals().simpleColor());
+        device.SetPixelShaderConstantF(0, &white.x, 1);
         device.SetFVF(D3DFVF_XYZ);
-        frame([&](int call) { device.DrawPrimitiveUP(D3DPT_LINELIST, perCall, part(call), sizeof(CVector3)); });
+        drawFrame(device,
+                  [&](int call) { device.DrawPrimitiveUP(D3DPT_LINELIST, perCall, part(call), sizeof(CVector3)); });
     };
     bench::remark("overlay.lines: a frame of plain draws takes " + std::to_string(bench::milliseconds(theirs)) + " ms");
     return bench::ratio(ours, theirs);

@@ -7,6 +7,7 @@ set(module_folder ${CMAKE_INSTALL_LIBDIR}/norvane)
 set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/Norvane)
 
 install(TARGETS Norvane platform LIBRARY DESTINATION ${module_folder})
+install(TARGETS Brenmoc RUNTIME DESTINATION ${module_folder}/Tools)  # belongs beside the host program
 install(DIRECTORY include/norvane DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
 
 configure_package_config_file(cmake/NorvaneConfig.cmake.in NorvaneConfig.cmake

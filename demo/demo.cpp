@@ -20,6 +20,7 @@ struct SceneEntry {
 // The last one is what people see first.
 constexpr SceneEntry scenes[] = {
     {"testcard", createTestCard},
+    {"shapes", createShapes},
 };
 
 constexpr uint32_t width = 1280;

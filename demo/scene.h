@@ -23,3 +23,4 @@ struct Scene {
 };
 
 std::unique_ptr<Scene> createTestCard(const Display& display);
+std::unique_ptr<Scene> createShapes(const Display& display);

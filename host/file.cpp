@@ -23,9 +23,9 @@ std::unique_ptr<LoadedFile> LoadedFile::open(const fs::path& path) {
     if (error || size > largestSize) return nullptr;
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rb"), std::fclose);
     if (!file) return nullptr;
-    std::vector<char> bytes(size);
-    if (std::fread(bytes.data(), 1, size, file.get()) != size) return nullptr;
-    return std::unique_ptr<LoadedFile>(new LoadedFile(std::move(bytes)));
+    auto bytes = std::make_unique_for_overwrite<char[]>(size);
+    if (std::fread(bytes.get(), 1, size, file.get()) != size) return nullptr;
+    return std::unique_ptr<LoadedFile>(new LoadedFile(std::move(bytes), static_cast<uint32_t>(size)));
 }
 
 void* LoadedFile::query(uint32_t id) {
@@ -38,8 +38,8 @@ uint32_t LoadedFile::read(void* buffer, uint32_t size, bool* error) {
 }
 
 uint32_t LoadedFile::read(void* buffer, uint32_t size) {
-    const uint32_t delivered = std::min(size, this->size() - position_);
-    if (delivered > 0) std::memcpy(buffer, bytes_.data() + position_, delivered);
+    const uint32_t delivered = std::min(size, size_ - position_);
+    if (delivered > 0) std::memcpy(buffer, bytes_.get() + position_, delivered);
     position_ += delivered;
     return delivered;
 }

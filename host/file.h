@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <filesystem>
 #include <memory>
-#include <vector>
 
 namespace host {
 
@@ -17,17 +16,18 @@ public:
 
     void* query(uint32_t id) override;
     void release() override { delete this; }
-    uint32_t size() override { return static_cast<uint32_t>(bytes_.size()); }
-    const void* data() override { return bytes_.data(); }
+    uint32_t size() override { return size_; }
+    const void* data() override { return bytes_.get(); }
     uint32_t read(void* buffer, uint32_t size, bool* error) override;
     uint32_t read(void* buffer, uint32_t size) override;
     bool skip(int32_t offset) override;
     uint32_t tell() override { return position_; }
 
 private:
-    explicit LoadedFile(std::vector<char> bytes) : bytes_(std::move(bytes)) {}
+    LoadedFile(std::unique_ptr<char[]> bytes, uint32_t size) : bytes_(std::move(bytes)), size_(size) {}
 
-    std::vector<char> bytes_;
+    std::unique_ptr<char[]> bytes_;
+    uint32_t size_;
     uint32_t position_ = 0;
 };
 

@@ -53,17 +53,6 @@ bool matches(std::u16string_view name, std::u16string_view pattern) {
                                                 : name[0] == pattern[0] && matches(name.substr(1), pattern.substr(1)));
 }
 
-class FileList final : public IVfsFileList {
-public:
-    explicit FileList(std::vector<std::u16string> names) : names_(std::move(names)) {}
-    void* query(uint32_t) override { return nullptr; }
-    uint32_t count() override { return static_cast<uint32_t>(names_.size()); }
-    void getName(uint32_t index, ISafeStringW* name) override { name->assign(names_.at(index).c_str()); }
-
-private:
-    std::vector<std::u16string> names_;
-};
-
 }  // namespace
 
 FolderFileSystem::FolderFileSystem(const fs::path& folder) : folder_(fs::canonical(folder)) {}
@@ -95,10 +84,6 @@ IVfsReader* FolderFileSystem::openReader(const WChar* path) {
 IVfsWriter* FolderFileSystem::openWriter(const WChar* path, bool truncate) {
     const auto file = locate(path);
     return file ? OpenFile::open(*file, truncate ? OpenFile::Mode::replace : OpenFile::Mode::keep).release() : nullptr;
-}
-
-IVfsMemory* FolderFileSystem::readWhole(const WChar* path) {
-    return openView(path);
 }
 
 IVfsStream* FolderFileSystem::openStream(const WChar* path, bool truncate) {

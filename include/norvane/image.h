@@ -11,7 +11,7 @@ struct IImage : IGeneric {
     virtual void addRef() = 0;
     virtual void getSize(uint32_t* width, uint32_t* height) = 0;
     virtual bool hasAlpha() = 0;
-    virtual void update(uint32_t timeStep) = 0;  // moves animated pictures on
+    virtual void update(uint32_t nanoseconds) = 0;  // moves animated pictures on
     // The opacity of each pixel, a byte each, rows without padding; null means the whole picture.
     virtual void readAlpha(uint8_t* alpha, const Rect* area) = 0;
 };

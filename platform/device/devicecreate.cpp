@@ -15,6 +15,15 @@ bool isEdge(UINT edge) {
     return edge > 0 && edge <= maximumTextureEdge;
 }
 
+ImageShape shapeOf(const image::Image& image, D3DPOOL pool) {
+    return {.format = image.format,
+            .width = image.width,
+            .height = image.height,
+            .levels = image.levels,
+            .faces = image.faces,
+            .pool = pool};
+}
+
 // Whether a texture or surface of that kind can exist.
 bool isPossible(const ImageShape& shape) {
     if (!shape.format || !isEdge(shape.width) || !isEdge(shape.height)) return false;
@@ -60,19 +69,6 @@ HRESULT Device::CreateCubeTexture(UINT edge, UINT levels, DWORD usage, D3DFORMAT
     return createTexture<CubeTexture>({.width = edge, .height = edge, .faces = 6, .usage = usage, .pool = pool}, format,
                                       levels, devicehooks::Kind::cubeTexture, texture);
 }
-
-namespace {
-
-ImageShape shapeOf(const image::Image& image, D3DPOOL pool) {
-    return {.format = image.format,
-            .width = image.width,
-            .height = image.height,
-            .levels = image.levels,
-            .faces = image.faces,
-            .pool = pool};
-}
-
-}  // namespace
 
 HRESULT Device::createTexture(const image::Image& image, D3DPOOL pool, IDirect3DTexture9** texture) {
     const ImageShape shape = shapeOf(image, pool);

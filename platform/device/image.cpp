@@ -64,7 +64,7 @@ Surface::Surface(TextureImages& texture, UINT face, UINT level)
       face_(face),
       level_(level),
       lockable_(isKeptInMemory(shape_)) {
-    if (lockable_) texels_ = texture.memory().texels(face, level);
+    if (texture.memory().bytes) texels_ = texture.memory().texels(face, level);
 }
 
 HRESULT Surface::GetDevice(IDirect3DDevice9** owner) {

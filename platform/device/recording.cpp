@@ -99,7 +99,7 @@ const Lifetime* object(IDirect3DVertexBuffer9* buffer) { return static_cast<Vert
 const Lifetime* object(IDirect3DIndexBuffer9* buffer) { return static_cast<IndexBuffer*>(buffer); }
 const Lifetime* object(IDirect3DVertexShader9* shader) { return static_cast<VertexShader*>(shader); }
 const Lifetime* object(IDirect3DPixelShader9* shader) { return static_cast<PixelShader*>(shader); }
-const Lifetime* object(IDirect3DVertexDeclaration9* declaration) { return static_cast<VertexDeclaration*>(declaration); }
+const Lifetime* object(IDirect3DVertexDeclaration9* layout) { return static_cast<VertexDeclaration*>(layout); }
 const Lifetime* object(IDirect3DStateBlock9* block) { return static_cast<StateBlock*>(block); }
 const Lifetime* object(IDirect3DQuery9* query) { return static_cast<Query*>(query); }
 // clang-format on

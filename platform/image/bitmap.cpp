@@ -15,6 +15,49 @@ constexpr uint32_t fileHeaderSize = 14;
 constexpr uint32_t oldHeaderSize = 12;  // with 16-bit sizes, and palettes of three bytes a colour
 constexpr uint32_t uncompressed = 0, withMasks = 3;
 
+struct Header {
+    bool old;
+    int64_t width, height;  // a negative height: rows from the top
+    uint32_t bits;
+    uint32_t compression = uncompressed;
+    uint32_t colors = 0;  // of the palette; 0 for as many as the bits can tell
+    uint32_t masks[4] = {};
+};
+
+Header readHeader(ByteReader& reader) {
+    const uint32_t size = reader.read<uint32_t>();
+    if (size < oldHeaderSize) throw FileError("no bitmap");
+    ByteReader fields(reader.take(size - sizeof(size)));
+    Header header = {.old = size == oldHeaderSize, .width = 0, .height = 0, .bits = 0};
+    header.width = header.old ? fields.read<uint16_t>() : fields.read<int32_t>();
+    header.height = header.old ? fields.read<uint16_t>() : fields.read<int32_t>();
+    fields.take(2);  // planes
+    header.bits = fields.read<uint16_t>();
+    if (header.old) return header;
+    header.compression = fields.read<uint32_t>();
+    fields.take(12);  // size of the pixels, resolution
+    header.colors = fields.read<uint32_t>();
+    fields.take(4);  // important colours
+    if (header.compression != withMasks) return header;
+    // Three masks are part of newer headers and follow older ones. That of alpha came later still.
+    ByteReader& place = fields.rest().size() >= 12 ? fields : reader;
+    for (int i = 0; i < 3; ++i) header.masks[i] = place.read<uint32_t>();
+    if (fields.rest().size() >= 4) header.masks[3] = fields.read<uint32_t>();
+    return header;
+}
+
+PixelFormat storedFormat(const Header& header) {
+    const uint32_t* masks = header.masks;
+    if (header.compression == withMasks) return maskedFormat(header.bits, masks[0], masks[1], masks[2], masks[3]);
+    if (header.compression != uncompressed) throw FileError("compressed bitmaps are not supported");
+    switch (header.bits) {
+        case 16: return known(D3DFMT_X1R5G5B5);
+        case 24: return known(D3DFMT_R8G8B8);
+        case 32: return known(D3DFMT_X8R8G8B8);
+        default: throw FileError("the colours are unknown");
+    }
+}
+
 struct Bitmap {
     Image read() const {
         const Image image(*format, width, height);
@@ -48,59 +91,25 @@ struct Bitmap {
 // `pixelOffset` counts from the start of `file`; 0 when the pixels follow at once.
 ImageFile open(D3DXIMAGE_FILEFORMAT kind, std::span<const uint8_t> file, uint32_t pixelOffset) {
     ByteReader reader(file);
-    const uint32_t headerSize = reader.read<uint32_t>();
-    if (headerSize < oldHeaderSize) throw FileError("no bitmap");
-    ByteReader header(reader.take(headerSize - sizeof(headerSize)));
-    int64_t width, height;
-    uint32_t compression = uncompressed, colors = 0;
-    uint32_t masks[4] = {};
+    const Header header = readHeader(reader);
+    const uint32_t bits = header.bits;
+    const D3DFORMAT format = header.masks[3] ? D3DFMT_A8R8G8B8 : D3DFMT_X8R8G8B8;
+    const D3DXIMAGE_INFO info = describe(kind, format, std::max<int64_t>(header.width, 0), std::abs(header.height));
+
     Bitmap bitmap = {};
-    if (headerSize == oldHeaderSize) {
-        width = header.read<uint16_t>();
-        height = header.read<uint16_t>();
-        header.read<uint16_t>();  // planes
-        bitmap.bits = header.read<uint16_t>();
-    } else {
-        width = header.read<int32_t>();
-        height = header.read<int32_t>();
-        header.read<uint16_t>();  // planes
-        bitmap.bits = header.read<uint16_t>();
-        compression = header.read<uint32_t>();
-        header.take(12);  // size of the pixels, resolution
-        colors = header.read<uint32_t>();
-        header.take(4);  // important colours
-        // The masks are part of newer headers and follow older ones.
-        ByteReader& place = header.rest().size() >= 12 ? header : reader;
-        if (compression == withMasks) {
-            for (int i = 0; i < 3; ++i) masks[i] = place.read<uint32_t>();
-            if (header.rest().size() >= 4) masks[3] = header.read<uint32_t>();
-        }
-    }
-    if (compression != uncompressed && compression != withMasks)
-        throw FileError("compressed bitmaps are not supported");
-
-    const uint32_t bits = bitmap.bits;
-    if (bits == 1 || bits == 4 || bits == 8) {
-        const PixelFormat& entry = known(headerSize == oldHeaderSize ? D3DFMT_R8G8B8 : D3DFMT_X8R8G8B8);
+    bitmap.format = &known(format);
+    if (header.compression == uncompressed && (bits == 1 || bits == 4 || bits == 8)) {
+        const PixelFormat& color = known(header.old ? D3DFMT_R8G8B8 : D3DFMT_X8R8G8B8);
         const uint32_t most = 1u << bits;
-        bitmap.palette.emplace(entry, reader.take((colors ? std::min(colors, most) : most) * entry.bytes));
-    } else if (compression == withMasks) {
-        bitmap.stored = maskedFormat(bits, masks[0], masks[1], masks[2], masks[3]);
-    } else if (bits == 16) {
-        bitmap.stored = known(D3DFMT_X1R5G5B5);
-    } else if (bits == 24) {
-        bitmap.stored = known(D3DFMT_R8G8B8);
-    } else if (bits == 32) {
-        bitmap.stored = known(D3DFMT_X8R8G8B8);
+        const uint32_t colors = header.colors ? std::min(header.colors, most) : most;
+        bitmap.palette.emplace(color, reader.take(colors * color.bytes));
     } else {
-        throw FileError("the colours are unknown");
+        bitmap.stored = storedFormat(header);
     }
-    bitmap.format = &known(masks[3] ? D3DFMT_A8R8G8B8 : D3DFMT_X8R8G8B8);
-
-    const D3DXIMAGE_INFO info = describe(kind, bitmap.format->format, width < 0 ? 0 : width, std::abs(height));
     bitmap.width = info.Width;
     bitmap.height = info.Height;
-    bitmap.topDown = height < 0;
+    bitmap.bits = bits;
+    bitmap.topDown = header.height < 0;
     bitmap.pitch = (size_t{info.Width} * bits + 31) / 32 * 4;
     if (pixelOffset) {
         reader = ByteReader(file);

@@ -92,7 +92,13 @@ struct DdsTexels {
         source.levels = levels;
         source.faces = faces;
         source.bytes = {memory, const_cast<uint8_t*>(bytes.data())};
-        if (memory && skipped == 0 && source.format == format) return source;
+        if (skipped == 0 && source.format == format) {
+            if (!memory) {
+                source.bytes = std::make_shared_for_overwrite<uint8_t[]>(bytes.size());
+                std::memcpy(source.bytes.get(), bytes.data(), bytes.size());
+            }
+            return source;
+        }
 
         const Image image(*format, levelEdge(width, skipped), levelEdge(height, skipped), levels - skipped, faces);
         for (uint32_t face = 0; face < faces; ++face) {

@@ -133,13 +133,16 @@ void fillLevels(std::span<const Texels> levels, Filter filter, Edges edges) {
 }
 
 void computeNormals(const Texels& heights, const Texels& normals, float amplitude) {
+    const uint32_t width = heights.width;
+    const uint32_t height = heights.height;
+    std::vector<float> levels(size_t{width} * height);
     const Image colors = toFloats(heights);
-    const uint32_t width = colors.width;
-    const uint32_t height = colors.height;
-    const auto heightAt = [&](uint32_t x, uint32_t y) {
-        const float* color = row(colors, y) + x * 4;
-        return luminance(color[0], color[1], color[2]) * amplitude;
-    };
+    for (size_t i = 0; i < levels.size(); ++i) {
+        const float* color = row(colors, 0) + i * 4;
+        levels[i] = luminance(color[0], color[1], color[2]) * amplitude;
+    }
+    const auto heightAt = [&](uint32_t x, uint32_t y) { return levels[size_t{y} * width + x]; };
+
     const Image result(floats(), width, height);
     for (uint32_t y = 0; y < height; ++y) {
         const uint32_t above = y ? y - 1 : height - 1;

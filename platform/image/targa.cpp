@@ -73,24 +73,24 @@ ImageFile openTarga(const FileContent& content) {
         throw FileError("the palette is missing");
     }
 
-    const PixelFormat& stored = storedFormat(bits, order & alphaBits);
-    const bool alpha = pixels == indexed ? colorBits == 32 : stored.reads[3] == 'a';
+    const PixelFormat* stored = &storedFormat(bits, order & alphaBits);
+    const bool alpha = pixels == indexed ? colorBits == 32 : stored->reads[3] == 'a';
     const D3DFORMAT format = pixels == grey ? D3DFMT_L8 : alpha ? D3DFMT_A8R8G8B8 : D3DFMT_X8R8G8B8;
     const D3DXIMAGE_INFO info = describe(D3DXIFF_TGA, format, width, height);
 
     const auto read = [=, rest = reader.rest()](uint32_t) {
-        const uint64_t size = uint64_t{width} * height * stored.bytes;
+        const uint64_t size = uint64_t{width} * height * stored->bytes;
         const std::vector<uint8_t> unpacked =
-            kind & packed ? unpack(rest, uint64_t{width} * height, stored.bytes) : std::vector<uint8_t>();
+            kind & packed ? unpack(rest, uint64_t{width} * height, stored->bytes) : std::vector<uint8_t>();
         const uint8_t* texels = kind & packed ? unpacked.data() : ByteReader(rest).take(size).data();
         const Image image(known(format), width, height);
         const Texels result = image.texels(0, 0);
-        for (uint32_t y = 0; y < height; ++y, texels += width * stored.bytes) {
+        for (uint32_t y = 0; y < height; ++y, texels += width * stored->bytes) {
             uint8_t* row = result.bytes + (order & fromTop ? y : height - 1 - y) * result.pitch;
             if (palette) {
                 palette->lookUp(texels, width, row);
             } else {
-                convert({&stored, width, 1, 0, const_cast<uint8_t*>(texels)}, {result.format, width, 1, 0, row});
+                convert({stored, width, 1, 0, const_cast<uint8_t*>(texels)}, {result.format, width, 1, 0, row});
             }
         }
         return image;

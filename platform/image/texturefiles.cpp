@@ -75,27 +75,40 @@ const PixelFormat& formatFor(IDirect3DDevice9* device, const Wish& wish, D3DFORM
     return *found;
 }
 
-Image load(IDirect3DDevice9* device, const FileContent& content, const Wish& wish, bool cube, D3DXIMAGE_INFO* info) {
-    require(device && wish.usage == 0 && !wish.colorKey && !wish.palette);
-    const ImageFile file = openImage(content);
-    if (info) *info = file.info;
-    if (file.info.ResourceType != (cube ? D3DRTYPE_CUBETEXTURE : D3DRTYPE_TEXTURE)) throw Failure{D3DXERR_INVALIDDATA};
-    const PixelFormat& format = formatFor(device, wish, file.info.Format, cube);
-    return fitted(file.read(skippedLevels(wish.mipFilter)), wish, format);
-}
-
-device::ImageTextures& creator(IDirect3DDevice9* device) {
-    return dynamic_cast<device::ImageTextures&>(*device);
-}
-
 FileContent fileAt(const char16_t* path) {
     require(path);
     return loadFile(platform::nativePath(path));
 }
 
-FileContent fileIn(const void* data, UINT size) {
+FileContent fileIn(const void* data, UINT size, const std::shared_ptr<uint8_t[]>& memory = nullptr) {
     require(data);
-    return {{static_cast<const uint8_t*>(data), size}, nullptr};
+    return {{static_cast<const uint8_t*>(data), size}, memory};
+}
+
+HRESULT create(device::ImageTextures& device, const Image& image, D3DPOOL pool, IDirect3DTexture9** texture) {
+    return device.createTexture(image, pool, texture);
+}
+
+HRESULT create(device::ImageTextures& device, const Image& image, D3DPOOL pool, IDirect3DCubeTexture9** texture) {
+    return device.createCubeTexture(image, pool, texture);
+}
+
+// What all loading calls do. `open` gives the file's content.
+template <typename Texture, typename Open>
+HRESULT load(IDirect3DDevice9* device, Open open, const Wish& wish, D3DXIMAGE_INFO* info, Texture** texture) {
+    return resultOf([&] {
+        require(device && wish.usage == 0 && !wish.colorKey && !wish.palette);
+        const FileContent content = open();
+        const ImageFile file = openImage(content);
+        if (info) *info = file.info;
+        constexpr bool cube = std::is_same_v<Texture, IDirect3DCubeTexture9>;
+        if (file.info.ResourceType != (cube ? D3DRTYPE_CUBETEXTURE : D3DRTYPE_TEXTURE)) {
+            throw Failure{D3DXERR_INVALIDDATA};
+        }
+        const PixelFormat& format = formatFor(device, wish, file.info.Format, cube);
+        const Image image = fitted(file.read(skippedLevels(wish.mipFilter)), wish, format);
+        check(create(dynamic_cast<device::ImageTextures&>(*device), image, wish.pool, texture));
+    });
 }
 
 // All levels of a texture, in memory.
@@ -163,44 +176,54 @@ HRESULT D3DXCreateTextureFromFileInMemoryEx(IDirect3DDevice9* device, const void
                                             UINT height, UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool,
                                             DWORD filter, DWORD mipFilter, D3DCOLOR colorKey, D3DXIMAGE_INFO* info,
                                             void* palette, IDirect3DTexture9** texture) {
-    return resultOf([&] {
-        const Wish wish{width, height, levels, usage, format, pool, filter, mipFilter, colorKey, palette};
-        const Image image = load(device, fileIn(data, size), wish, false, info);
-        check(creator(device).createTexture(image, pool, texture));
-    });
+    return load(
+        device, [&] { return fileIn(data, size); },
+        {width, height, levels, usage, format, pool, filter, mipFilter, colorKey, palette}, info, texture);
 }
 
-HRESULT D3DXCreateCubeTextureFromFileInMemoryEx(IDirect3DDevice9* device, const void* data, UINT size, UINT edge,
-                                                UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool, DWORD filter,
-                                                DWORD mipFilter, D3DCOLOR colorKey, D3DXIMAGE_INFO* info, void* palette,
-                                                IDirect3DCubeTexture9** texture) {
-    return resultOf([&] {
-        const Wish wish{edge, edge, levels, usage, format, pool, filter, mipFilter, colorKey, palette};
-        const Image image = load(device, fileIn(data, size), wish, true, info);
-        check(creator(device).createCubeTexture(image, pool, texture));
-    });
+HRESULT D3DXCreateTextureFromFileInMemoryEx(IDirect3DDevice9* device, const std::shared_ptr<uint8_t[]>& data, UINT size,
+                                            UINT width, UINT height, UINT levels, DWORD usage, D3DFORMAT format,
+                                            D3DPOOL pool, DWORD filter, DWORD mipFilter, D3DCOLOR colorKey,
+                                            D3DXIMAGE_INFO* info, void* palette, IDirect3DTexture9** texture) {
+    return load(
+        device, [&] { return fileIn(data.get(), size, data); },
+        {width, height, levels, usage, format, pool, filter, mipFilter, colorKey, palette}, info, texture);
 }
 
 HRESULT D3DXCreateTextureFromFileExW(IDirect3DDevice9* device, const char16_t* path, UINT width, UINT height,
                                      UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool, DWORD filter,
                                      DWORD mipFilter, D3DCOLOR colorKey, D3DXIMAGE_INFO* info, void* palette,
                                      IDirect3DTexture9** texture) {
-    return resultOf([&] {
-        const Wish wish{width, height, levels, usage, format, pool, filter, mipFilter, colorKey, palette};
-        const Image image = load(device, fileAt(path), wish, false, info);
-        check(creator(device).createTexture(image, pool, texture));
-    });
+    return load(
+        device, [&] { return fileAt(path); },
+        {width, height, levels, usage, format, pool, filter, mipFilter, colorKey, palette}, info, texture);
+}
+
+HRESULT D3DXCreateCubeTextureFromFileInMemoryEx(IDirect3DDevice9* device, const void* data, UINT size, UINT edge,
+                                                UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool, DWORD filter,
+                                                DWORD mipFilter, D3DCOLOR colorKey, D3DXIMAGE_INFO* info, void* palette,
+                                                IDirect3DCubeTexture9** texture) {
+    return load(
+        device, [&] { return fileIn(data, size); },
+        {edge, edge, levels, usage, format, pool, filter, mipFilter, colorKey, palette}, info, texture);
+}
+
+HRESULT D3DXCreateCubeTextureFromFileInMemoryEx(IDirect3DDevice9* device, const std::shared_ptr<uint8_t[]>& data,
+                                                UINT size, UINT edge, UINT levels, DWORD usage, D3DFORMAT format,
+                                                D3DPOOL pool, DWORD filter, DWORD mipFilter, D3DCOLOR colorKey,
+                                                D3DXIMAGE_INFO* info, void* palette, IDirect3DCubeTexture9** texture) {
+    return load(
+        device, [&] { return fileIn(data.get(), size, data); },
+        {edge, edge, levels, usage, format, pool, filter, mipFilter, colorKey, palette}, info, texture);
 }
 
 HRESULT D3DXCreateCubeTextureFromFileExW(IDirect3DDevice9* device, const char16_t* path, UINT edge, UINT levels,
                                          DWORD usage, D3DFORMAT format, D3DPOOL pool, DWORD filter, DWORD mipFilter,
                                          D3DCOLOR colorKey, D3DXIMAGE_INFO* info, void* palette,
                                          IDirect3DCubeTexture9** texture) {
-    return resultOf([&] {
-        const Wish wish{edge, edge, levels, usage, format, pool, filter, mipFilter, colorKey, palette};
-        const Image image = load(device, fileAt(path), wish, true, info);
-        check(creator(device).createCubeTexture(image, pool, texture));
-    });
+    return load(
+        device, [&] { return fileAt(path); },
+        {edge, edge, levels, usage, format, pool, filter, mipFilter, colorKey, palette}, info, texture);
 }
 
 HRESULT D3DXSaveSurfaceToFileW(const char16_t* path, D3DXIMAGE_FILEFORMAT format, IDirect3DSurface9* surface,

@@ -5,6 +5,8 @@
 
 #include <d3d9.h>
 
+#include <memory>
+
 constexpr UINT D3DX_DEFAULT = 0xFFFFFFFF;
 constexpr UINT D3DX_DEFAULT_NONPOW2 = 0xFFFFFFFE;
 constexpr UINT D3DX_FROM_FILE = 0xFFFFFFFD;
@@ -202,6 +204,16 @@ HRESULT D3DXCreateCubeTextureFromFileInMemoryEx(IDirect3DDevice9* device, const 
                                                 UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool, DWORD filter,
                                                 DWORD mipFilter, D3DCOLOR colorKey, D3DXIMAGE_INFO* info, void* palette,
                                                 IDirect3DCubeTexture9** texture);
+// The same for a file whose memory the caller gives away: a texture that lies there as it is used keeps it, instead of
+// copying it. Nobody may change it any more.
+HRESULT D3DXCreateTextureFromFileInMemoryEx(IDirect3DDevice9* device, const std::shared_ptr<uint8_t[]>& data, UINT size,
+                                            UINT width, UINT height, UINT levels, DWORD usage, D3DFORMAT format,
+                                            D3DPOOL pool, DWORD filter, DWORD mipFilter, D3DCOLOR colorKey,
+                                            D3DXIMAGE_INFO* info, void* palette, IDirect3DTexture9** texture);
+HRESULT D3DXCreateCubeTextureFromFileInMemoryEx(IDirect3DDevice9* device, const std::shared_ptr<uint8_t[]>& data,
+                                                UINT size, UINT edge, UINT levels, DWORD usage, D3DFORMAT format,
+                                                D3DPOOL pool, DWORD filter, DWORD mipFilter, D3DCOLOR colorKey,
+                                                D3DXIMAGE_INFO* info, void* palette, IDirect3DCubeTexture9** texture);
 HRESULT D3DXCreateTextureFromFileExW(IDirect3DDevice9* device, const char16_t* path, UINT width, UINT height,
                                      UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool, DWORD filter,
                                      DWORD mipFilter, D3DCOLOR colorKey, D3DXIMAGE_INFO* info, void* palette,
@@ -221,6 +233,8 @@ HRESULT D3DXLoadSurfaceFromSurface(IDirect3DSurface9* destination, const void* d
                                    const RECT* sourceRect, DWORD filter, D3DCOLOR colorKey);
 // Fills the levels below `level` from it.
 HRESULT D3DXFilterTexture(IDirect3DBaseTexture9* texture, const void* palette, UINT level, DWORD filter);
+// Normals of the heights that a picture's brightness tells. Red leans to the right, green down the picture, so that the
+// binormal of the tangent frame has to follow growing v.
 HRESULT D3DXComputeNormalMap(IDirect3DTexture9* texture, IDirect3DTexture9* source, const void* palette, DWORD flags,
                              DWORD channel, float amplitude);
 HRESULT D3DXSaveSurfaceToFileW(const char16_t* path, D3DXIMAGE_FILEFORMAT format, IDirect3DSurface9* surface,
@@ -230,7 +244,8 @@ HRESULT D3DXSaveTextureToFileW(const char16_t* path, D3DXIMAGE_FILEFORMAT format
 HRESULT D3DXSaveTextureToFileInMemory(ID3DXBuffer** data, D3DXIMAGE_FILEFORMAT format, IDirect3DBaseTexture9* texture,
                                       const void* palette);
 
-// Meshes
+// Meshes. What nobody asks for is refused: pass null for adjacencies, remaps and lists of hits that a call could give
+// besides its result.
 
 struct D3DXVECTOR3 {
     float x, y, z;

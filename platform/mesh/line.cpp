@@ -89,16 +89,13 @@ void Line::addThinLine(bool closed) {
 // As wide as asked for at a right angle to the line, with pointed corners.
 void Line::addWideLine(bool closed) {
     const size_t parts = points_.size() - 1;
+    const auto wayOf = [&](size_t part) { return points_[part + 1] - points_[part]; };
+    const auto lengthOf = [&](size_t part) { return std::hypot(wayOf(part).x, wayOf(part).y); };
     const auto direction = [&](size_t part) {
-        const D3DXVECTOR2 way = points_[part + 1] - points_[part];
-        const float length = std::hypot(way.x, way.y);
-        return length > 0 ? way * (1 / length) : D3DXVECTOR2{1, 0};
+        const float length = lengthOf(part);
+        return length > 0 ? wayOf(part) * (1 / length) : D3DXVECTOR2{1, 0};
     };
     const auto sideOf = [&](D3DXVECTOR2 along) { return D3DXVECTOR2{-along.y, along.x} * (width_ / 2); };
-    const auto lengthOf = [&](size_t part) {
-        const D3DXVECTOR2 way = points_[part + 1] - points_[part];
-        return std::hypot(way.x, way.y);
-    };
 
     // Leads from a joint to the corner where the borders of both parts meet; the flat end of `part` where a corner
     // would stick out too far or lie beyond the other end of a short part.

@@ -85,6 +85,10 @@ DWORD getDefaultRenderState(D3DRENDERSTATETYPE state) {
     return found == std::end(renderStates) ? 0 : found->value;
 }
 
+bool hasDefaultRenderState(D3DRENDERSTATETYPE state) {
+    return std::ranges::find(renderStates, state, &RenderState::state) != std::end(renderStates);
+}
+
 DWORD defaultStateFor(D3DRENDERSTATETYPE state, uint8_t blendKind) {
     if (blendKind >= std::size(blendKinds)) return getDefaultRenderState(state);
     const BlendKind& kind = blendKinds[blendKind];

@@ -13,6 +13,7 @@ constexpr uint8_t noBlendKind = 0xFF;
 
 // Only for the states that the table in defaultstates.cpp names; nobody changes another.
 DWORD getDefaultRenderState(D3DRENDERSTATETYPE state);
+bool hasDefaultRenderState(D3DRENDERSTATETYPE state);
 
 // The value of a state while effects of a blend kind draw: 0 opaque, 1 adding, 2 alpha-tested, 3 alpha-tested and
 // adding, 4 blended by alpha, 5 adding by alpha.

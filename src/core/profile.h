@@ -32,6 +32,11 @@ public:
     uint32_t cacheIndex() const { return cacheIndex_; }                // 0 to 7
     uint32_t vertexShaderLevel() const { return vertexShaderLevel_; }  // 1 "vs_2_0", 2 "vs_2_a"
     uint32_t pixelShaderLevel() const { return pixelShaderLevel_; }    // 1 "ps_2_0", 2 "ps_2_a", 3 "ps_2_b"
+    // The names of these levels, as the shader compiler knows them.
+    const char* vertexProfile2x() const { return vertexShaderLevel_ == 2 ? "vs_2_a" : "vs_2_0"; }
+    const char* pixelProfile2x() const {
+        return pixelShaderLevel_ == 3 ? "ps_2_b" : pixelShaderLevel_ == 2 ? "ps_2_a" : "ps_2_0";
+    }
     bool allowsVS30() const { return allowsModel3_; }
     bool allowsPS30() const { return allowsModel3_; }
 

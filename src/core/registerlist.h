@@ -4,6 +4,7 @@
 
 #include <d3d9.h>
 #include <span>
+#include <string_view>
 
 namespace renderer {
 
@@ -25,6 +26,8 @@ public:
     RegisterListReader() = default;
     explicit RegisterListReader(std::span<const uint8_t> bytes)
         : current_(bytes.data()), end_(bytes.data() + bytes.size()) {}
+    explicit RegisterListReader(std::string_view bytes)
+        : RegisterListReader(std::span(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size())) {}
 
     uint8_t readListByte() { return current_ < end_ ? *current_++ : 0; }
     uint16_t readRegister() {

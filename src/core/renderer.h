@@ -16,19 +16,18 @@ class CDBVertexShader;
 class CDrawing2D;
 class CFontRegistry;
 class CIBManager;
-class CImageComposerLibrary;
 class CPrimarySurface;
 class CRTManager;
 class CStaticShaderDB;
-class CTextureBuilder;
 class CTextureLibrary;
 class CTextureManager;
 class CVBManager;
 class InternalResources;
 class ScreenQuads;
+class ShaderDatabase;
 class VDeclManager;
+struct EffectNames;
 struct ID3DSurface;
-struct ImageComposerPrograms;
 
 // The one object through which the host draws, and where every room finds the others: it owns the managers, libraries
 // and caches, in the order in which they build on each other.
@@ -62,20 +61,17 @@ public:
     // Shaders and textures that need no material, and quads in pixels to draw them with.
     InternalResources& internals() { return *internals_; }
     ScreenQuads& quads() { return *quads_; }
-    CTextureBuilder& textureBuilder() { return *textureBuilder_; }
     CTextureManager& textures() { return *textures_; }
-    CFontRegistry& fonts() { return *fonts_; }
     CTextureLibrary& textureLibrary() { return *textureLibrary_; }
-    CImageComposerLibrary& imageComposerLibrary() { return *imageComposerLibrary_; }
+    CFontRegistry& fonts() { return *fonts_; }
     CRTManager& renderTargets() { return *renderTargets_; }
     CDBCustom& customCache() { return *customCache_; }
     // Levels: vertex 0 "1_1", 1 "2_0", 2 "3_0"; pixel 0 "2_0", 1 "3_0".
     CDBVertexShader& vertexShaders(unsigned level) { return *vertexShaders_.at(level); }
     CDBPixelShader& pixelShaders(unsigned level) { return *pixelShaders_.at(level); }
     // The effect cache of a profile, made on first use; null for an index that no profile has.
-    CDBEffects* getEffectsDB(uint8_t cacheIndex);
+    CDBEffects* getEffectsDB(uint32_t cacheIndex);
     CStaticShaderDB& staticShaders() { return *staticShaders_; }
-    ImageComposerPrograms& imageComposerPrograms() { return *imageComposerPrograms_; }
 
     // Tells every registered callback that textures have changed.
     void notifyCallbacks();
@@ -200,23 +196,23 @@ private:
     };
 
     void createCacheFolder();
+    void logTypeSizes();
     void createManagers();
-    void createLibraries();
+    void createLibraries(IXmlReaderNode& configuration);
     void createEffectDatabases();
-    void createImageComposerPrograms();
-    void logPeaks();
     void activateTarget(ID3DSurface& target);
+    // By the numbers of `createShaderEnumerator`; null for one that does not exist.
+    ShaderDatabase* shaderDatabase(uint32_t kind);
 
     IDatabaseService* database_;
     IVfs* vfs_;
     uint32_t userValue_ = 0;
     float gamma_ = 1;
     bool inScene_ = false;
-    std::unique_ptr<IGeneric, ReleaseGeneric> handler_;
+    ReleasePtr<IGeneric> handler_;
     std::vector<ICallback*> callbacks_;
 
     // Each stands on those above it; they end in the reverse order, also when a start-up fails half-way.
-    std::unique_ptr<CTextureBuilder> textureBuilder_;
     std::unique_ptr<CPrimarySurface> primarySurface_;
     std::unique_ptr<VDeclManager> vertexDeclarations_;
     std::unique_ptr<CVBManager> vertexBuffers_;
@@ -224,18 +220,17 @@ private:
     std::unique_ptr<InternalResources> internals_;
     std::unique_ptr<ScreenQuads> quads_;
     std::unique_ptr<CTextureManager> textures_;
-    std::unique_ptr<CFontRegistry> fonts_;
     std::unique_ptr<CTextureLibrary> textureLibrary_;
-    std::unique_ptr<CImageComposerLibrary> imageComposerLibrary_;
+    std::unique_ptr<CFontRegistry> fonts_;
     std::unique_ptr<CRTManager> renderTargets_;
     std::unique_ptr<CDBCustom> customCache_;
     std::array<std::unique_ptr<CDBVertexShader>, 3> vertexShaders_;
     std::array<std::unique_ptr<CDBPixelShader>, 2> pixelShaders_;
     std::array<std::unique_ptr<CDBEffects>, 8> effectCaches_;
+    const EffectNames* effectNames_ = nullptr;  // the effect library, when there is one
     std::unique_ptr<CStaticShaderDB> staticShaders_;
     std::unique_ptr<CDrawing2D> drawing2D_;
     std::unique_ptr<CAuxGeometryManager> auxGeometry_;
-    std::unique_ptr<ImageComposerPrograms> imageComposerPrograms_;
     std::vector<PushedTarget> targets_;
 };
 

@@ -19,7 +19,7 @@ public:
 
     HRESULT Open(D3DXINCLUDE_TYPE, const char* fileName, const void*, const void** data, UINT* bytes) override {
         const WText path = u"effects/" + latin1ToWide(fileName);
-        const std::unique_ptr<IVfsReader, ReleaseGeneric> file(vfs_.openReader(path.c_str()));
+        const ReleasePtr<IVfsReader> file(vfs_.openReader(path.c_str()));
         if (!file) return E_FAIL;
         try {
             const std::string& text = texts_.emplace_back(fileToMemory(*file));
@@ -41,28 +41,25 @@ std::string errorText(const std::string& messages, std::string_view profile, std
     return messages + "\n\nShader body (" + std::string(profile) + "):\n" + std::string(text);
 }
 
-// The profiles of shader model 2 by the level that an effects profile has; null for a level without one.
-const char* pixelProfile2x(const CProfile& profile) {
-    static constexpr const char* names[] = {nullptr, "ps_2_0", "ps_2_a", "ps_2_b"};
-    return profile.pixelShaderLevel() < std::size(names) ? names[profile.pixelShaderLevel()] : nullptr;
-}
-
-const char* vertexProfile2x(const CProfile& profile) {
-    static constexpr const char* names[] = {nullptr, "vs_2_0", "vs_2_a"};
-    return profile.vertexShaderLevel() < std::size(names) ? names[profile.vertexShaderLevel()] : nullptr;
-}
-
 // Without the table of constants, which the code does not need to run.
 ComPtr<ID3DXBuffer> reassemble(ID3DXBuffer& code, DWORD flags) {
-    ComPtr<ID3DXBuffer> text, stripped;
-    if (FAILED(D3DXDisassembleShader(static_cast<const DWORD*>(code.GetBufferPointer()), FALSE, nullptr, text.put())))
-        return nullptr;
-    D3DXAssembleShader(static_cast<const char*>(text->GetBufferPointer()), text->GetBufferSize() - 1, nullptr, nullptr,
-                       flags, stripped.put(), nullptr);
-    return stripped;
+    const std::string text = disassembleShader(tokensOf(code), false).value_or("");
+    ComPtr<ID3DXBuffer> result;
+    D3DXAssembleShader(text.data(), static_cast<UINT>(text.size()), nullptr, nullptr, flags, result.put(), nullptr);
+    return result;
 }
 
 }  // namespace
+
+std::span<const DWORD> tokensOf(ID3DXBuffer& code) {
+    return {static_cast<const DWORD*>(code.GetBufferPointer()), code.GetBufferSize() / sizeof(DWORD)};
+}
+
+std::optional<std::string> disassembleShader(std::span<const DWORD> code, bool colorCode) {
+    ComPtr<ID3DXBuffer> text;
+    if (code.empty() || FAILED(D3DXDisassembleShader(code.data(), colorCode, nullptr, text.put()))) return {};
+    return std::string(static_cast<const char*>(text->GetBufferPointer()), text->GetBufferSize() - 1);
+}
 
 bool CShaderCompiler::compile(std::string_view text, std::string_view profile, Flags flags, std::string& messages) {
     const std::string profileName(profile), profileMacro = "profile_" + profileName;
@@ -133,7 +130,7 @@ std::optional<CShaderCompiler::ChosenProfile> CShaderCompiler::choosePixelProfil
                                                                                   const CProfile& profile,
                                                                                   unsigned skip) {
     const ChosenProfile candidates[] = {
-        {skip & skipPS2x ? nullptr : pixelProfile2x(profile), 0},
+        {skip & skipPS2x ? nullptr : profile.pixelProfile2x(), 0},
         {skip & skipPS30 || !profile.allowsPS30() ? nullptr : "ps_3_0", 1},
     };
     for (const ChosenProfile& candidate : candidates)
@@ -146,7 +143,7 @@ std::optional<CShaderCompiler::ChosenProfile> CShaderCompiler::chooseVertexProfi
                                                                                    unsigned skip) {
     const ChosenProfile candidates[] = {
         {skip & skipVS11 ? nullptr : "vs_1_1", 0},
-        {skip & skipVS2x ? nullptr : vertexProfile2x(profile), 1},
+        {skip & skipVS2x ? nullptr : profile.vertexProfile2x(), 1},
         {skip & skipVS30 || !profile.allowsVS30() ? nullptr : "vs_3_0", 2},
     };
     for (const ChosenProfile& candidate : candidates)
@@ -154,14 +151,8 @@ std::optional<CShaderCompiler::ChosenProfile> CShaderCompiler::chooseVertexProfi
     return {};
 }
 
-const char* CShaderCompiler::pixelShaderProfileName(const CProfile& profile) {
-    if (const char* name = pixelProfile2x(profile)) return name;
-    return profile.allowsPS30() ? "ps_3_0" : "n/a";
-}
-
 std::span<const DWORD> CShaderCompiler::code() const {
-    if (!code_) return {};
-    return {static_cast<const DWORD*>(code_->GetBufferPointer()), code_->GetBufferSize() / sizeof(DWORD)};
+    return code_ ? tokensOf(*code_) : std::span<const DWORD>();
 }
 
 std::span<const CShaderCompiler::Constant> CShaderCompiler::findConstant(std::string_view name) const {

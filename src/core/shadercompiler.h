@@ -9,6 +9,12 @@
 
 namespace renderer {
 
+// The byte code that a D3DX function has made.
+std::span<const DWORD> tokensOf(ID3DXBuffer& code);
+
+// The assembly text of a shader, as HTML with colours if wanted. Nothing for what is no shader.
+std::optional<std::string> disassembleShader(std::span<const DWORD> code, bool colorCode);
+
 // Turns generated HLSL texts into byte code, and keeps with it what is needed to feed the shader: where its constants
 // live and what it reads of a vertex. All compile the function "main" of a text, which can test for its profile:
 // "profile_ps_3_0" and "profile_ps" are defined then. What the last success left stays until the next one.
@@ -53,9 +59,6 @@ public:
     // Compiles for the weakest of the profiles that an effects profile allows and the text fits into.
     std::optional<ChosenProfile> choosePixelProfile(std::string_view text, const CProfile& profile, unsigned skip = 0);
     std::optional<ChosenProfile> chooseVertexProfile(std::string_view text, const CProfile& profile, unsigned skip = 0);
-    // For a text that fits into none: the profile whose messages tell most.
-    static const char* pixelShaderProfileName(const CProfile& profile);
-    static constexpr const char* vertexShaderProfileName = "vs_1_1";
 
     std::span<const DWORD> code() const;
     // Empty for a constant that the code does not use.

@@ -213,16 +213,15 @@ void setOff(RendererDevice& device, const Group& group, bool clockwise) {
     }
 }
 
-template <typename Set>
-ComPtr<IDirect3DStateBlock9> record(RendererDevice& device, Set&& setStates) {
+}  // namespace
+
+ComPtr<IDirect3DStateBlock9> recordStateBlock(IDirect3DDevice9& device, const std::function<void()>& setStates) {
     ComPtr<IDirect3DStateBlock9> block;
-    if (FAILED(device.device()->BeginStateBlock())) return block;
+    if (FAILED(device.BeginStateBlock())) return block;
     setStates();
-    device.device()->EndStateBlock(block.put());
+    device.EndStateBlock(block.put());
     return block;
 }
-
-}  // namespace
 
 size_t StateBlocks::count() {
     return countBlocks();
@@ -257,9 +256,11 @@ void StateBlocks::restore() {
     blocks_.clear();
     blocks_.reserve(countBlocks());
     for (const Group& group : groups) {
-        blocks_.push_back(record(device_, [&] { setOn(device_, group); }));
-        if (group.back != Way::none) blocks_.push_back(record(device_, [&] { setOff(device_, group, false); }));
-        if (group.back == Way::bySide) blocks_.push_back(record(device_, [&] { setOff(device_, group, true); }));
+        blocks_.push_back(recordStateBlock(*device_.device(), [&] { setOn(device_, group); }));
+        if (group.back != Way::none)
+            blocks_.push_back(recordStateBlock(*device_.device(), [&] { setOff(device_, group, false); }));
+        if (group.back == Way::bySide)
+            blocks_.push_back(recordStateBlock(*device_.device(), [&] { setOff(device_, group, true); }));
     }
 }
 

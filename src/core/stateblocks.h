@@ -3,6 +3,7 @@
 #include <comptr.h>
 #include <d3d9.h>
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 namespace renderer {
@@ -38,6 +39,9 @@ enum class StateGroup : uint8_t {
     softShadowsBlur,
     count
 };
+
+// What `setStates` sets on the device, as one block; null when the device is lost.
+ComPtr<IDirect3DStateBlock9> recordStateBlock(IDirect3DDevice9& device, const std::function<void()>& setStates);
 
 // The recorded state blocks of one device.
 class StateBlocks {

@@ -1,6 +1,6 @@
 #include "core/surface.h"
 
-#include "core/formatnames.h"
+#include "core/formatinfo.h"
 #include "foundation/colors.h"
 
 #include <d3dx9.h>

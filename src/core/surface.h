@@ -58,6 +58,7 @@ public:
     CTargetSurface(RendererDevice& device, IRenderer* renderer, ComPtr<IDirect3DSurface9> color,
                    ComPtr<IDirect3DSurface9> depth);
 
+    void setDepthSurface(ComPtr<IDirect3DSurface9> depth) { depth_ = std::move(depth); }
     // Lets go of the device's surfaces, also while it is locked: a lost device cannot come back before.
     void dropSurfaces();
 

@@ -2,39 +2,33 @@
 
 #include "foundation/errors.h"
 
-#include <limits>
-
 uint32_t CChunkReader::openChunk() {
     const auto identifier = readValue<uint32_t>();
     const auto size = readValue<uint32_t>();
     const uint64_t end = uint64_t(stream_.tell()) + size;
-    // A damaged size must not lead out of the chunk around this one.
-    if (!ends_.empty() && end > ends_.back()) throw read_error();
-    ends_.push_back(end);
+    // A damaged size must not lead out of the chunk around this one, nor to where streams have no positions.
+    if (end > (ends_.empty() ? UINT32_MAX : ends_.back())) throw read_error();
+    ends_.push_back(static_cast<uint32_t>(end));
     return identifier;
 }
 
 void CChunkReader::closeChunk() {
     if (ends_.empty()) throw read_error();
-    const auto distance = [this] { return static_cast<int64_t>(ends_.back()) - stream_.tell(); };
+    const int64_t distance = int64_t(ends_.back()) - stream_.tell();  // negative for who read too much
 
     // The last byte is read, not skipped: streams may skip past their end without a word.
-    constexpr int64_t furthest = std::numeric_limits<int32_t>::max();
-    while (distance() > 1) {
-        if (!stream_.skip(static_cast<int32_t>(std::min(distance() - 1, furthest)))) throw read_error();
+    for (int64_t left = distance > 0 ? distance - 1 : distance; left != 0;) {
+        const auto step = static_cast<int32_t>(std::clamp<int64_t>(left, -INT32_MAX, INT32_MAX));
+        if (!stream_.skip(step)) throw read_error();
+        left -= step;
     }
-    if (distance() == 1) readValue<uint8_t>();
-
-    // Whoever read too much goes back.
-    if (distance() < 0 && (distance() < -furthest || !stream_.skip(static_cast<int32_t>(distance())))) {
-        throw read_error();
-    }
+    if (distance > 0) readValue<uint8_t>();
     ends_.pop_back();
 }
 
 uint32_t CChunkReader::remaining() {
-    const uint64_t position = stream_.tell();
-    return ends_.empty() || ends_.back() < position ? 0 : static_cast<uint32_t>(ends_.back() - position);
+    const uint32_t position = stream_.tell();
+    return ends_.empty() || ends_.back() < position ? 0 : ends_.back() - position;
 }
 
 size_t CChunkReader::readAvailable(void* buffer, size_t size) {

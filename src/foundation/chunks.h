@@ -26,7 +26,7 @@ public:
     size_t readAvailable(void* buffer, size_t size) override;
 
 private:
-    std::vector<uint64_t> ends_;  // of the open chunks
+    std::vector<uint32_t> ends_;  // of the open chunks
 };
 
 class CChunkWriter final : public CSStreamWriter {

@@ -62,6 +62,7 @@ std::string fileToMemory(IVfsReader& file) {
 }
 
 void memoryToFile(IVfsWriter& file, std::string_view bytes) {
+    if (bytes.size() > UINT32_MAX) throw write_error();
     if (!file.write(bytes.data(), static_cast<uint32_t>(bytes.size())) || !file.flush()) throw write_error();
 }
 
@@ -90,6 +91,7 @@ void* CMemoryWriteStream::query(uint32_t wanted) {
 }
 
 bool CMemoryWriteStream::write(const void* data, uint32_t size) {
+    if (size > UINT32_MAX - position_) return false;
     try {
         bytes.replace(position_, size, static_cast<const char*>(data), size);
     } catch (const std::exception&) {

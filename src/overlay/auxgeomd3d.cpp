@@ -6,8 +6,6 @@
 #include "overlay/edgepicker.h"
 #include "overlay/scopedrenderstate.h"
 
-#include <optional>
-
 namespace renderer {
 
 namespace {
@@ -48,14 +46,13 @@ private:
 // What a shape changes of the device while it draws.
 class ShapeMesh::ScopedStates {
 public:
-    ScopedStates(IDirect3DDevice9& device, CullMode cullMode, bool wireframe) {
-        if (wireframe) fill_.emplace(device, D3DRS_FILLMODE, D3DFILL_WIREFRAME, D3DFILL_SOLID);
-        if (cullMode == CullMode::clockwise) cull_.emplace(device, D3DRS_CULLMODE, D3DCULL_CW, D3DCULL_CCW);
-        if (cullMode == CullMode::none) cull_.emplace(device, D3DRS_CULLMODE, D3DCULL_NONE, D3DCULL_CCW);
-    }
+    ScopedStates(IDirect3DDevice9& device, CullMode cullMode, bool wireframe)
+        : fill_(device, D3DRS_FILLMODE, D3DFILL_WIREFRAME, D3DFILL_SOLID, wireframe),
+          cull_(device, D3DRS_CULLMODE, cullMode == CullMode::clockwise ? D3DCULL_CW : D3DCULL_NONE, D3DCULL_CCW,
+                cullMode != CullMode::standard) {}
 
 private:
-    std::optional<ScopedRenderState> fill_, cull_;
+    ScopedRenderState fill_, cull_;
 };
 
 ShapeMesh::ShapeMesh(ComPtr<ID3DXMesh> mesh) : mesh_(std::move(mesh)) {

@@ -5,6 +5,8 @@
 #include "overlay/auxgeomcomplex.h"
 #include "overlay/auxgeomd3d.h"
 #include "overlay/auxgeomedges.h"
+#include "textures/texturedata.h"
+#include "textures/texturelibrary.h"
 
 #include <cstring>
 #include <numeric>
@@ -89,15 +91,6 @@ void addCircle(CEdgeMeshBuilder& builder, float radius, uint32_t segments, float
 }
 
 }  // namespace
-
-CAuxGeometryManager::CAuxGeometryManager(RendererDevice& device, InternalResources& internals,
-                                         CVBManager& vertexBuffers, CIBManager& indexBuffers,
-                                         OpenCubeTexture openCubeTexture)
-    : device_(device),
-      internals_(internals),
-      vertexBuffers_(vertexBuffers),
-      indexBuffers_(indexBuffers),
-      openCubeTexture_(std::move(openCubeTexture)) {}
 
 template <typename Create>
 ComPtr<ID3DXMesh> CAuxGeometryManager::callD3DX(CreationSite site, Create&& create) {
@@ -218,8 +211,12 @@ IAuxGeomMesh* CAuxGeometryManager::createMesh16(uint32_t, const CVector3* positi
 }
 
 IAuxGeomMesh* CAuxGeometryManager::createCubeTextureMesh(const ShapeGeometry& sphere, uint64_t texture) {
-    const CubeTexture colorAt = openCubeTexture_(texture);
-    return colorAt ? createFlatMesh(displaceByBrightness(sphere, colorAt)) : nullptr;
+    const std::shared_ptr<const CTextureDataCube> picture = textures_.getCubeTextureData(texture);
+    if (!picture) return nullptr;
+    return createFlatMesh(displaceByBrightness(sphere, [&](const CVector3& direction) {
+        const ColorRGBA color = picture->sample(direction);
+        return ColorRGB{color.r, color.g, color.b};
+    }));
 }
 
 IAuxGeomComplex* CAuxGeometryManager::createComplex(uint32_t count, IAuxGeometry* const* parts,

@@ -9,17 +9,19 @@
 namespace renderer {
 
 class CIBManager;
+class CTextureLibrary;
 class CVBManager;
 class InternalResources;
 
 class CAuxGeometryManager final : public IAuxGeometryManager {
 public:
-    // The colours of a cube texture of the library by their direction; empty for one that it does not have.
-    using CubeTexture = std::function<ColorRGB(const CVector3& direction)>;
-    using OpenCubeTexture = std::function<CubeTexture(uint64_t texture)>;
-
     CAuxGeometryManager(RendererDevice& device, InternalResources& internals, CVBManager& vertexBuffers,
-                        CIBManager& indexBuffers, OpenCubeTexture openCubeTexture);
+                        CIBManager& indexBuffers, CTextureLibrary& textures)
+        : device_(device),
+          internals_(internals),
+          vertexBuffers_(vertexBuffers),
+          indexBuffers_(indexBuffers),
+          textures_(textures) {}
 
     RendererDevice& device() const { return device_; }
     InternalResources& internals() const { return internals_; }
@@ -59,7 +61,7 @@ private:
     InternalResources& internals_;
     CVBManager& vertexBuffers_;
     CIBManager& indexBuffers_;
-    OpenCubeTexture openCubeTexture_;
+    CTextureLibrary& textures_;
 };
 
 }  // namespace renderer

@@ -4,6 +4,7 @@
 #include "foundation/errors.h"
 #include "foundation/streams.h"
 #include "overlay/fontregistry.h"
+#include "textures/texturemanager.h"
 
 #include <algorithm>
 
@@ -31,8 +32,8 @@ uint32_t kerningKey(WChar left, WChar right) {
 }  // namespace
 
 CBitmapFont::CBitmapFont(CFontRegistry& registry, const WText& name)
-    : CFontBase(registry.device(), registry.quads(), registry.internals()), registry_(&registry) {
-    const std::unique_ptr<IVfsReader, ReleaseGeneric> file(registry.vfs().openReader((u"font/" + name).c_str()));
+    : CFontBase(registry.textures(), registry.quads(), registry.internals()), registry_(&registry) {
+    const ReleasePtr<IVfsReader> file(registry.textures().vfs().openReader((u"font/" + name).c_str()));
     if (!file) throw std::runtime_error("can't open font");
     try {
         load(fileToMemory(*file));

@@ -5,7 +5,6 @@
 #include "overlay/drawing.h"
 #include "overlay/drawing2d.h"
 #include "overlay/fontregistry.h"
-#include "scene/camera.h"
 
 namespace renderer {
 
@@ -18,7 +17,7 @@ IDrawing2D* CRenderer::getDrawing2D() {
 }
 
 IDrawing* CRenderer::createDrawing(ICamera* camera) {
-    return new CDrawing(this, *auxGeometry_, static_cast<CCamera&>(*camera));
+    return new CDrawing(this, *auxGeometry_, *camera);
 }
 
 IFont* CRenderer::loadBitmapFont(const WChar* name) {

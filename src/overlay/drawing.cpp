@@ -2,36 +2,35 @@
 
 #include "core/internalresources.h"
 #include "geomath/viewfrustum.h"
+#include "norvane/camera.h"
 #include "overlay/auxgeometrymanager.h"
 #include "overlay/scopedrenderstate.h"
-#include "scene/camera.h"
-
-#include <optional>
 
 namespace renderer {
 
 namespace {
 
 // The depth state for one drawing.
-class ScopedDepthMode {
+class ScopedDepthMode : ScopedRenderState {
 public:
-    ScopedDepthMode(IDirect3DDevice9& device, DepthMode mode) {
-        if (mode == DepthMode::noWriting) state_.emplace(device, D3DRS_ZWRITEENABLE, FALSE, TRUE);
-        if (mode == DepthMode::noTest) state_.emplace(device, D3DRS_ZENABLE, FALSE, TRUE);
-    }
-
-private:
-    std::optional<ScopedRenderState> state_;
+    ScopedDepthMode(IDirect3DDevice9& device, DepthMode mode)
+        : ScopedRenderState(device, mode == DepthMode::noTest ? D3DRS_ZENABLE : D3DRS_ZWRITEENABLE, FALSE, TRUE,
+                            mode != DepthMode::standard) {}
 };
 
 }  // namespace
 
-CDrawing::CDrawing(IRenderer* renderer, CAuxGeometryManager& shapes, CCamera& camera)
-    : renderer_(renderer),
-      shapes_(shapes),
-      device_(*shapes.device().device()),
-      viewProjection_(camera.viewProjection()),
-      viewFrustum_(setupViewFrustum(camera.viewMatrix(), camera.finiteProjection())) {}
+CDrawing::CDrawing(IRenderer* renderer, CAuxGeometryManager& shapes, ICamera& camera)
+    : renderer_(renderer), shapes_(shapes), device_(*shapes.device().device()) {
+    camera.getViewProjection(&viewProjection_);
+    CMatrix view;
+    camera.getViewMatrix(&view);
+    // Its own projection has no far distance; the shape of the picture is in it.
+    const CMatrix4 endless = multiplyMatrix4(expandAffineMatrix(invertRigidMatrix(view)), viewProjection_);
+    const float aspect = endless.m[1][1] / endless.m[0][0];
+    viewFrustum_ =
+        setupViewFrustum(view, setPerspectiveFov(camera.getFov(), aspect, camera.getNear(), camera.getFar()));
+}
 
 CMatrix4 CDrawing::projectionOf(const CMatrix& world) const {
     return multiplyMatrix4(expandAffineMatrix(world), viewProjection_);
@@ -48,8 +47,7 @@ void CDrawing::useColor(const CMatrix& world, const ColorRGB& color) {
 void CDrawing::drawPrimitives(D3DPRIMITIVETYPE type, const CVector3* points, uint32_t count, const ColorRGB& color,
                               DepthMode depth, bool wireframe) {
     const ScopedDepthMode depthState(device_, depth);
-    std::optional<ScopedRenderState> fillState;
-    if (wireframe) fillState.emplace(device_, D3DRS_FILLMODE, D3DFILL_WIREFRAME, D3DFILL_SOLID);
+    const ScopedRenderState fillState(device_, D3DRS_FILLMODE, D3DFILL_WIREFRAME, D3DFILL_SOLID, wireframe);
     useColor({}, color);
     device_.SetFVF(D3DFVF_XYZ);
     device_.DrawPrimitiveUP(type, count, points, sizeof(CVector3));
@@ -83,7 +81,7 @@ void CDrawing::drawLineFan(const CVector3* points, uint32_t count, const ColorRG
 }
 
 void CDrawing::drawSphere(const Sphere& sphere, const ColorRGB& color, DepthMode depth) {
-    const std::unique_ptr<IAuxGeometry, ReleaseGeneric> shape(shapes_.createSphere(sphere.radius, 8));
+    const ReleasePtr<IAuxGeometry> shape(shapes_.createSphere(sphere.radius, 8));
     if (!shape) return;
     const ScopedDepthMode depthState(device_, depth);
     CMatrix world;

@@ -9,11 +9,11 @@
 namespace renderer {
 
 class CAuxGeometryManager;
-class CCamera;
+struct ICamera;
 
 class CDrawing final : public IDrawing {
 public:
-    CDrawing(IRenderer* renderer, CAuxGeometryManager& shapes, CCamera& camera);
+    CDrawing(IRenderer* renderer, CAuxGeometryManager& shapes, ICamera& camera);
 
     // Shaders for positions in the space of `world`, drawn in one colour.
     void useColor(const CMatrix& world, const ColorRGB& color);

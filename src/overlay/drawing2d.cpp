@@ -7,7 +7,6 @@
 #include "overlay/scopedrenderstate.h"
 
 #include <algorithm>
-#include <optional>
 
 namespace renderer {
 
@@ -133,12 +132,10 @@ void CDrawing2D::drawPart(IImage* image, const RectF* destination, const RectF* 
     IDirect3DDevice9& device = *device_.device();
     const ScopedRenderState culling(device, D3DRS_CULLMODE, D3DCULL_NONE, D3DCULL_CCW);
     const ScopedRenderState depth(device, D3DRS_ZENABLE, FALSE, TRUE);
-    std::optional<ScopedRenderState> blending, sourceFactor, targetFactor;
-    if (image->hasAlpha()) {
-        blending.emplace(device, D3DRS_ALPHABLENDENABLE, TRUE, FALSE);
-        sourceFactor.emplace(device, D3DRS_SRCBLEND, D3DBLEND_SRCALPHA, D3DBLEND_ONE);
-        targetFactor.emplace(device, D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA, D3DBLEND_ONE);
-    }
+    const bool blended = image->hasAlpha();
+    const ScopedRenderState blending(device, D3DRS_ALPHABLENDENABLE, TRUE, FALSE, blended);
+    const ScopedRenderState sourceFactor(device, D3DRS_SRCBLEND, D3DBLEND_SRCALPHA, D3DBLEND_ONE, blended);
+    const ScopedRenderState targetFactor(device, D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA, D3DBLEND_ONE, blended);
     const ScopedSmoothing smoothing(device_);
     device.SetPixelShader(internals_.textureColor());
     device.SetTexture(0, texture.get());

@@ -1,6 +1,7 @@
 #include "overlay/fontbase.h"
 
 #include "core/internalresources.h"
+#include "textures/texturemanager.h"
 
 #include <cstring>
 
@@ -12,6 +13,14 @@ namespace {
 constexpr size_t longestRun = 64;
 
 }  // namespace
+
+CFontBase::CFontBase(CTextureManager& textures, ScreenQuads& quads, InternalResources& internals)
+    : textures_(textures), device_(textures.device()), quads_(quads), internals_(internals) {}
+
+void CFontBase::stopDrawing() {
+    texture_ = nullptr;
+    cache_.reset();
+}
 
 void CFontBase::createGlyphCache(uint32_t widestGlyph, uint32_t totalWidth) {
     const Capabilities& capabilities = device_.capabilities();
@@ -26,11 +35,9 @@ void CFontBase::createGlyphCache(uint32_t widestGlyph, uint32_t totalWidth) {
     }
 
     const GlyphTexturePlan plan = planGlyphTexture(glyphHeight(), widestGlyph, totalWidth);
-    const HRESULT result = device_.createWithRecovery(RendererDevice::Recovery::retry, {"fontbase", 1}, [&] {
-        return device_.device()->CreateTexture(plan.width, plan.height, 1, 0, format, D3DPOOL_MANAGED, texture_.put(),
-                                               nullptr);
-    });
-    if (FAILED(result)) throw std::runtime_error("can't create glyph texture");
+    cache_ = textures_.createTexture(plan.width, plan.height, 1, format);
+    if (!cache_) throw std::runtime_error("can't create glyph texture");
+    texture_ = static_cast<IDirect3DTexture9*>(cache_->getBaseTexture().get());
     textureWidth_ = plan.width;
     textureHeight_ = plan.height;
     rows_ = GlyphRows(plan.rows, plan.width);
@@ -88,7 +95,7 @@ void CFontBase::drawText(int32_t x, int32_t y, const WChar* text, Rect* drawn, c
     const bool modulated = color != ColorRGBA();
     device.SetPixelShader(modulated ? internals_.textureColorModulate() : internals_.textureColor());
     if (modulated) device.SetPixelShaderConstantF(0, &color.r, 1);
-    device.SetTexture(0, texture_.get());
+    device.SetTexture(0, texture_);
 
     const Pen corner = {x, y};
     Pen pen = corner;

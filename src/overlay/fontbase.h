@@ -1,11 +1,13 @@
 #pragma once
 
 #include "core/screenquads.h"
+#include "core/texturebase.h"
 #include "norvane/font.h"
 #include "overlay/glyphrows.h"
 
 namespace renderer {
 
+class CTextureManager;
 class InternalResources;
 
 // Text from glyph bitmaps: measures it, lays it out, and draws it from a texture that holds the glyphs in use. The
@@ -27,11 +29,10 @@ protected:
         int32_t advance;
     };
 
-    CFontBase(RendererDevice& device, ScreenQuads& quads, InternalResources& internals)
-        : device_(device), quads_(quads), internals_(internals) {}
+    CFontBase(CTextureManager& textures, ScreenQuads& quads, InternalResources& internals);
 
     // For a font that outlives the renderer.
-    void stopDrawing() { texture_.reset(); }
+    void stopDrawing();
 
     // Makes the texture, once the glyphs can be asked for. Throws std::runtime_error when it cannot be had.
     void createGlyphCache(uint32_t widestGlyph, uint32_t totalWidth);
@@ -58,10 +59,12 @@ private:
     bool ensureGlyphsCached(std::u16string_view run);
     bool addGlyphs(std::u16string_view glyphs, std::u16string_view run);
 
+    CTextureManager& textures_;
     RendererDevice& device_;
     ScreenQuads& quads_;
     InternalResources& internals_;
-    ComPtr<IDirect3DTexture9> texture_;
+    TexturePtr cache_;
+    IDirect3DTexture9* texture_ = nullptr;  // of `cache_`
     uint32_t textureWidth_ = 0, textureHeight_ = 0;
     uint32_t bytesPerTexel_ = 0;
     uint32_t useStamp_ = 0;  // counts the texts that were drawn

@@ -11,8 +11,8 @@ namespace renderer {
 // leave the registry with their last release; those that outlive it draw nothing any more.
 class CFontRegistry {
 public:
-    CFontRegistry(RendererDevice& device, ScreenQuads& quads, InternalResources& internals, IVfs& vfs)
-        : device_(device), quads_(quads), internals_(internals), vfs_(vfs) {}
+    CFontRegistry(CTextureManager& textures, ScreenQuads& quads, InternalResources& internals)
+        : textures_(textures), quads_(quads), internals_(internals) {}
     ~CFontRegistry();
     CFontRegistry(const CFontRegistry&) = delete;
     CFontRegistry& operator=(const CFontRegistry&) = delete;
@@ -25,16 +25,14 @@ public:
     void remove(CBitmapFont& font);
     void remove(CWindowsFont& font);
 
-    RendererDevice& device() const { return device_; }
+    CTextureManager& textures() const { return textures_; }
     ScreenQuads& quads() const { return quads_; }
     InternalResources& internals() const { return internals_; }
-    IVfs& vfs() const { return vfs_; }
 
 private:
-    RendererDevice& device_;
+    CTextureManager& textures_;
     ScreenQuads& quads_;
     InternalResources& internals_;
-    IVfs& vfs_;
     std::map<WText, CBitmapFont*> bitmapFonts_;
     std::map<WindowsFontKey, CWindowsFont*> windowsFonts_;
 };

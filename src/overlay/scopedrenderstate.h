@@ -8,16 +8,20 @@ namespace renderer {
 // before.
 class ScopedRenderState {
 public:
-    ScopedRenderState(IDirect3DDevice9& device, D3DRENDERSTATETYPE state, DWORD value, DWORD afterwards)
-        : device_(device), state_(state), afterwards_(afterwards) {
-        device_.SetRenderState(state_, value);
+    // Changes nothing unless it is wanted.
+    ScopedRenderState(IDirect3DDevice9& device, D3DRENDERSTATETYPE state, DWORD value, DWORD afterwards,
+                      bool wanted = true)
+        : device_(wanted ? &device : nullptr), state_(state), afterwards_(afterwards) {
+        if (device_) device_->SetRenderState(state_, value);
     }
-    ~ScopedRenderState() { device_.SetRenderState(state_, afterwards_); }
+    ~ScopedRenderState() {
+        if (device_) device_->SetRenderState(state_, afterwards_);
+    }
     ScopedRenderState(const ScopedRenderState&) = delete;
     ScopedRenderState& operator=(const ScopedRenderState&) = delete;
 
 private:
-    IDirect3DDevice9& device_;
+    IDirect3DDevice9* device_;
     D3DRENDERSTATETYPE state_;
     DWORD afterwards_;
 };

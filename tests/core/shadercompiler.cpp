@@ -11,7 +11,7 @@ using namespace renderer;
 namespace {
 
 struct ShaderCompiler : testing::Test {
-    TestHost host;
+    TestFolderHost host;
     TestDevice device;
     CShaderCompiler compiler{device, host.vfs};
 };

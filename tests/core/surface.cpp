@@ -1,6 +1,6 @@
 #include "core/surface.h"
 
-#include "core/formatnames.h"
+#include "core/formatinfo.h"
 #include "core/testdevice.h"
 
 #include <gtest/gtest.h>

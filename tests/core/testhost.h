@@ -7,8 +7,8 @@
 #include <fstream>
 
 // What the renderer asks of its host, over a new data folder for each test.
-struct TestHost {
-    explicit TestHost(std::filesystem::path data = scratchFolder()) : folder(std::move(data)), vfs(folder) {
+struct TestFolderHost {
+    explicit TestFolderHost(std::filesystem::path data = scratchFolder()) : folder(std::move(data)), vfs(folder) {
         std::filesystem::create_directories(folder / "cache");
     }
 

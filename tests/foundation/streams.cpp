@@ -215,6 +215,26 @@ TEST(Chunks, DamagedFilesEndInReadError) {
     });
 }
 
+// Files, unlike memory, let a reader skip far beyond their end.
+TEST(Chunks, DamagedSizesEndInReadErrorInFilesToo) {
+    const WText path = (scratchFolder() / "chunk").u16string();
+    for (const uint32_t size : {5u, 0x7FFFFFFFu, 0x80000001u, 0xFFFFFFF0u, 0xFFFFFFFFu}) {
+        CWriteStream out(openFile(path, "wb"));
+        CSStreamWriter writer(out);
+        writer.writeValue<uint32_t>(1);
+        writer.writeValue<uint32_t>(size);
+        writer.writeValue<uint32_t>(0);
+        out.finish();
+        CReadStream in(openFile(path, "rb"));
+        CChunkReader reader(in);
+        const auto skipChunk = [&] {
+            reader.openChunk();
+            reader.closeChunk();
+        };
+        EXPECT_THROW(skipChunk(), read_error) << size;
+    }
+}
+
 TEST(ZlibStreams, ABlockComesBack) {
     const std::string text = "light light light light";
     const std::string packed = compressToBuffer(text.data(), text.size());

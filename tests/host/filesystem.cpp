@@ -1,5 +1,6 @@
 #include "host/filesystem.h"
 
+#include "host/layeredfilesystem.h"
 #include "host/owned.h"
 #include "scratch.h"
 
@@ -15,6 +16,18 @@ using host::owned;
 namespace fs = std::filesystem;
 
 namespace {
+
+std::string namesIn(IVfs& files, const WChar* folder, const WChar* pattern) {
+    WText all;
+    const auto list = owned(files.list(folder, pattern));
+    for (uint32_t i = 0; list && i < list->count(); ++i) {
+        WText name;
+        CSafeStringW safe(name);
+        list->getName(i, &safe);
+        all += name + u" ";
+    }
+    return platform::toUtf8(all);
+}
 
 // A data folder with a secret beside it.
 class FolderFileSystem : public testing::Test {
@@ -33,8 +46,9 @@ protected:
     void put(const char* name, const char* content) const { std::ofstream(root / name) << content; }
 
     // What the file system delivers for a path; nothing when it has no such file.
-    std::string read(const WChar* path) {
-        const auto reader = owned(files().openReader(path));
+    std::string read(const WChar* path) { return read(files(), path); }
+    static std::string read(IVfs& files, const WChar* path) {
+        const auto reader = owned(files.openReader(path));
         if (!reader) return "nothing";
         std::string content(reader->size(), 0);
         bool error = true;
@@ -142,17 +156,7 @@ TEST_F(FolderFileSystem, ChangesFilesInPlace) {
 TEST_F(FolderFileSystem, ListsWhatMatches) {
     for (const char* name : {"b#desc.xml", "A#Desc.XML", "desc.xml", "a#desc.xml.bak"})
         put((std::string("data/Tex/") + name).c_str(), "");
-    const auto names = [&](const WChar* pattern) {
-        WText all;
-        const auto list = owned(files().list(u"tex", pattern));
-        for (uint32_t i = 0; i < list->count(); ++i) {
-            WText name;
-            CSafeStringW safe(name);
-            list->getName(i, &safe);
-            all += name + u" ";
-        }
-        return platform::toUtf8(all);
-    };
+    const auto names = [&](const WChar* pattern) { return namesIn(files(), u"tex", pattern); };
     EXPECT_EQ(names(u"*#desc.xml"), "A#Desc.XML b#desc.xml ");
     EXPECT_EQ(names(u"*DESC*x*"), "A#Desc.XML a#desc.xml.bak b#desc.xml desc.xml ");
     EXPECT_EQ(names(u"wall.tex"), "Wall.tex ");
@@ -171,4 +175,18 @@ TEST_F(FolderFileSystem, LetsReadersMoveWithinAFile) {
     EXPECT_EQ(stream->read(&byte, 1), 1u);
     EXPECT_EQ(byte, 's');
     EXPECT_EQ(stream->read(&byte, 1), 0u);
+}
+
+TEST_F(FolderFileSystem, LiesBelowWhatAUserChanges) {
+    fs::create_directories(root / "user");
+    put("data/Tex/Floor.tex", "tiles");
+    host::LayeredFileSystem layers(root / "data", root / "user");
+    const auto writer = owned(layers.openWriter(u"tex/wall.tex", true));
+    ASSERT_TRUE(writer);
+    EXPECT_TRUE(writer->write("stone", 5) && writer->flush());
+    EXPECT_EQ(read(layers, u"Tex/Wall.tex"), "stone");
+    EXPECT_EQ(read(layers, u"tex/floor.tex"), "tiles");
+    EXPECT_EQ(read(u"Tex/Wall.tex"), "bricks") << "the data was changed";
+    EXPECT_EQ(namesIn(layers, u"TEX", u"*"), "Floor.tex wall.tex ");
+    EXPECT_FALSE(layers.list(u"no folder", u"*"));
 }

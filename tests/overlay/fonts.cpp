@@ -1,12 +1,9 @@
 #include "damage.h"
 #include "foundation/bytebuffer.h"
-#include "host/filesystem.h"
 #include "overlay/drawing2d.h"
 #include "overlay/fontregistry.h"
 #include "overlay/overlaykit.h"
-#include "scratch.h"
 
-#include <fstream>
 #include <set>
 
 using namespace renderer;
@@ -56,22 +53,22 @@ std::string makeFile(const std::vector<TestGlyph>& glyphs,
 const std::vector<TestGlyph> someGlyphs = {
     {u'a', 4, 0, 1, 5}, {u'b', 3, 1, 0, 6}, {u' ', 0, 0, 0, 3}, {u'?', 2, 0, 0, 4}, {u'j', 5, -2, 2, 3}};
 
-using Font = std::unique_ptr<IFont, ReleaseGeneric>;
+using Font = ReleasePtr<IFont>;
 
-class BitmapFonts : public testing::Test {
-protected:
-    BitmapFonts() { std::filesystem::create_directories(folder / "font"); }
+struct FontKit : OverlayKit {
+    using OverlayKit::OverlayKit;
 
     Font load(const std::string& file) {
-        std::ofstream(folder / "font" / "test", std::ios::binary) << file;
+        host.write("font/test", file);
         return Font(registry->loadBitmapFont(u"test"));
     }
 
-    std::filesystem::path folder = scratchFolder();
-    OverlayKit kit;
-    host::FolderFileSystem files{folder};
-    std::unique_ptr<CFontRegistry> registry =
-        std::make_unique<CFontRegistry>(kit.device, kit.quads, kit.internals, files);
+    std::unique_ptr<CFontRegistry> registry = std::make_unique<CFontRegistry>(*textures, quads, internals);
+};
+
+class BitmapFonts : public testing::Test {
+protected:
+    FontKit kit;
 };
 
 }  // namespace
@@ -85,7 +82,7 @@ TEST(GlyphRows, ChooseTheRowThatLeavesUsefulRoom) {
 }
 
 TEST_F(BitmapFonts, Measure) {
-    const Font font = load(makeFile(someGlyphs, {{u'a', u'b', -2}, {u'b', u'?', 1}}));
+    const Font font = kit.load(makeFile(someGlyphs, {{u'a', u'b', -2}, {u'b', u'?', 1}}));
     EXPECT_EQ(font->getLineHeight(), lineHeight);
     EXPECT_TRUE(font->hasCharacter(u'a'));
     EXPECT_FALSE(font->hasCharacter(u'x'));
@@ -108,7 +105,7 @@ TEST_F(BitmapFonts, Measure) {
 }
 
 TEST_F(BitmapFonts, DrawTheirTexelsOneToOne) {
-    const Font font = load(makeFile(someGlyphs, {{u'a', u'b', -2}}));
+    const Font font = kit.load(makeFile(someGlyphs, {{u'a', u'b', -2}}));
     kit.clear();
     Rect drawn;
     font->drawText(10, 5, u"ab\njx", &drawn, {1, 1, 0, 1});
@@ -138,7 +135,7 @@ TEST_F(BitmapFonts, ReplaceGlyphsInTheTexture) {
         const uint32_t width = 3 + character % 11;
         glyphs.push_back({character, width, 0, 0, static_cast<int32_t>(width)});
     }
-    const Font font = load(makeFile(glyphs));
+    const Font font = kit.load(makeFile(glyphs));
     for (int round = 0; round < 400; ++round) {
         // Texts of four, which overlap with those before, from places all over the font.
         WText text;
@@ -167,15 +164,15 @@ TEST_F(BitmapFonts, ReplaceGlyphsInTheTexture) {
 }
 
 TEST_F(BitmapFonts, AreSharedByName) {
-    const Font first = load(makeFile(someGlyphs));
-    Font second(registry->loadBitmapFont(u"test"));
+    const Font first = kit.load(makeFile(someGlyphs));
+    Font second(kit.registry->loadBitmapFont(u"test"));
     EXPECT_EQ(first, second);
     second.reset();
     EXPECT_TRUE(first->hasCharacter(u'a'));
-    EXPECT_THROW(registry->loadBitmapFont(u"missing"), std::exception);
+    EXPECT_THROW(kit.registry->loadBitmapFont(u"missing"), std::exception);
 
     // One that outlives the renderer measures, and draws nothing.
-    registry.reset();
+    kit.registry.reset();
     Rect drawn;
     first->drawText(3, 4, u"aa", &drawn, {1, 1, 1, 1});
     EXPECT_EQ(drawn, (Rect{3, 4, 13, 13}));
@@ -186,7 +183,7 @@ TEST_F(BitmapFonts, RefuseDamagedFiles) {
     size_t refused = 0;
     forEachDamagedCopy(good, 500, [&](const std::string& copy) {
         try {
-            load(copy)->drawText(0, 0, u"ab? j\nbaxx", nullptr, {});
+            kit.load(copy)->drawText(0, 0, u"ab? j\nbaxx", nullptr, {});
         } catch (const std::runtime_error& error) {
             EXPECT_STREQ(error.what(), "can't open font");
             ++refused;
@@ -196,14 +193,13 @@ TEST_F(BitmapFonts, RefuseDamagedFiles) {
 
     // Without a question mark, missing characters take no room.
     TextSize size;
-    load(makeFile({{u'a', 0, 0, 0, 5}}))->getTextExtent(&size, u"axa");
+    kit.load(makeFile({{u'a', 0, 0, 0, 5}}))->getTextExtent(&size, u"axa");
     EXPECT_EQ(size.width, 10);
 }
 
 TEST(WindowsFonts, AreSharedWhateverTheCaseOfTheirNames) {
-    OverlayKit kit(TestDevice::recording());
-    host::FolderFileSystem files{scratchFolder()};
-    CFontRegistry registry(kit.device, kit.quads, kit.internals, files);
+    const FontKit kit(TestDevice::recording());
+    CFontRegistry& registry = *kit.registry;
     const Font font(registry.createWindowsFont("Arial", 16, false, false));
     const Font same(registry.createWindowsFont("ARIAL", 16, false, false));
     const Font others[] = {Font(registry.createWindowsFont("Arial", 17, false, false)),
@@ -215,10 +211,8 @@ TEST(WindowsFonts, AreSharedWhateverTheCaseOfTheirNames) {
 }
 
 TEST(WindowsFonts, FollowTheDeviceAndTheRenderer) {
-    OverlayKit kit(TestDevice::recording());
-    host::FolderFileSystem files{scratchFolder()};
-    auto registry = std::make_unique<CFontRegistry>(kit.device, kit.quads, kit.internals, files);
-    const Font font(registry->createWindowsFont("Arial", 16, false, false));
+    FontKit kit(TestDevice::recording());
+    const Font font(kit.registry->createWindowsFont("Arial", 16, false, false));
     EXPECT_EQ(font->getLineHeight(), 16);
     TextSize size;
     font->getTextExtent(&size, u"Word");
@@ -238,17 +232,16 @@ TEST(WindowsFonts, FollowTheDeviceAndTheRenderer) {
     EXPECT_TRUE(kit.device.tryRestoreDevice());
     EXPECT_EQ(draws(), 1);
 
-    registry.reset();
+    kit.registry.reset();
     EXPECT_EQ(draws(), 0);
     EXPECT_EQ(font->getLineHeight(), 0);
 }
 
 // The sample font, made by tools/makefont.cpp.
 TEST(SampleFont, ShowsText) {
-    OverlayKit kit({}, 220, 96);
-    host::FolderFileSystem files{SAMPLE_DATA};
-    CFontRegistry registry(kit.device, kit.quads, kit.internals, files);
-    const Font font(registry.loadBitmapFont(u"dejavu18"));
+    FontKit kit({}, 220, 96);
+    std::ifstream sample(SAMPLE_DATA "/font/dejavu18", std::ios::binary);
+    const Font font = kit.load({std::istreambuf_iterator<char>(sample), {}});
     kit.clear(0xFF203040);
     font->drawText(4, 4, u"Sphinx of black quartz,\njudge my vow: AVA 123?", nullptr, {1, 1, 1, 1});
     CDrawing2D(kit.device, kit.quads, kit.internals).fillRect({0, 48, 220, 96}, {1, 1, 1});

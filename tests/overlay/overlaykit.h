@@ -3,13 +3,13 @@
 #include "core/indexbuffers.h"
 #include "core/internalresources.h"
 #include "core/screenquads.h"
-#include "core/testdevice.h"
 #include "picture.h"
+#include "textures/texturekit.h"
 
 // What the overlay stands on. It draws, unless it only records.
-struct OverlayKit {
+struct OverlayKit : TextureKit {
     explicit OverlayKit(const renderer::RendererOptions& options = {}, uint32_t width = 64, uint32_t height = 48)
-        : device(options, {.width = width, .height = height}) {}
+        : TextureKit(u"<renderer/>", options, {.width = width, .height = height}) {}
 
     void clear(D3DCOLOR color = 0xFF000000) {
         ComPtr<IDirect3DSurface9> target;
@@ -25,7 +25,6 @@ struct OverlayKit {
         return picture;
     }
 
-    TestDevice device;
     renderer::CVBManager vertexBuffers{device};
     renderer::CIBManager indexBuffers{device};
     renderer::VDeclManager declarations{device};

@@ -1,10 +1,12 @@
 #include "mesh/shapes.h"
 #include "geomath/edgemeshbuilder.h"
+#include "geomath/rotation.h"
 #include "mesh/adjacency.h"
 #include "overlay/auxgeometrymanager.h"
 #include "overlay/drawing.h"
 #include "overlay/overlaykit.h"
 #include "scene/testcamera.h"
+#include "textures/texturelibrary.h"
 
 using namespace renderer;
 
@@ -12,43 +14,29 @@ namespace {
 
 constexpr ColorRGB white = {1, 1, 1};
 
-template <typename T>
-using Owned = std::unique_ptr<T, ReleaseGeneric>;
-
 class Shapes : public testing::Test {
 protected:
     explicit Shapes(const RendererOptions& options = TestDevice::recording()) : kit(options, 240, 160) {
-        // At (2, 2.5, -5), looking at the origin.
-        const CVector3 eye = {2, 2.5f, -5}, forward = normalizeVector3(-eye);
-        const CVector3 right = normalizeVector3(cross({0, 1, 0}, forward)), up = cross(forward, right);
-        const CMatrix3 axes = transposeMatrix3({{right, up, forward}});
-        view = matrixFromRotationTranslation(axes, -transformDirection(eye, axes));
+        const CVector3 eye = {2, 2.5f, -5}, forward = normalizeVector3(-eye);  // looks at the origin
+        const CVector3 right = normalizeVector3(cross({0, 1, 0}, forward));
+        const CMatrix3 axes = transposeMatrix3({{right, cross(forward, right), forward}});
+        camera.setOrientation(matrixToQuat(axes), -transformDirection(eye, axes));
     }
 
-    Owned<CDrawing> startDrawing() {
-        placeCamera();
-        return Owned<CDrawing>(new CDrawing(nullptr, manager, camera));
-    }
-
-    void placeCamera() {
-        // The quaternion of `view`, whose rotation has a positive trace.
-        const auto& r = view.rows;
-        const float w = std::sqrt(r[0].x + r[1].y + r[2].z + 1) / 2, f = 0.25f / w;
-        camera.setOrientation({(r[2].y - r[1].z) * f, (r[0].z - r[2].x) * f, (r[1].x - r[0].y) * f, w}, r[3]);
-    }
+    ReleasePtr<CDrawing> startDrawing() { return ReleasePtr<CDrawing>(new CDrawing(nullptr, manager, camera)); }
 
     OverlayKit kit;
-    CMatrix view;
     TestCamera camera{1.5f};
-    // Brighter towards +x; texture 1 is black.
-    CAuxGeometryManager manager{kit.device, kit.internals, kit.vertexBuffers, kit.indexBuffers,
-                                [](uint64_t texture) -> CAuxGeometryManager::CubeTexture {
-                                    if (texture == 0) return {};
-                                    if (texture == 1) return [](const CVector3&) { return ColorRGB(); };
-                                    return [](const CVector3& direction) {
-                                        return direction.x > 0.1f ? ColorRGB{2, 2, 2} : ColorRGB{1, 0.5f, 0};
-                                    };
-                                }};
+    std::unique_ptr<CTextureLibrary> library = openLibrary();
+    CAuxGeometryManager manager{kit.device, kit.internals, kit.vertexBuffers, kit.indexBuffers, *library};
+
+private:
+    // With a cube of half brightness under number 1000.
+    std::unique_ptr<CTextureLibrary> openLibrary() {
+        kit.host.write("tex/cube.tex", kit.cubeImage(0xFF807F7D));
+        kit.host.write("tex/library.xml", "<TextureLibrary><Texture ID='RS' Filename='cube'/></TextureLibrary>");
+        return std::make_unique<CTextureLibrary>(*kit.textures, nullptr, [] {});
+    }
 };
 
 class ShapePictures : public Shapes {
@@ -81,27 +69,42 @@ TEST(Capsule, IsClosedAroundItsStretchedMiddle) {
     }
 }
 
+TEST(DisplacedSphere, LeavesOutWhatIsBlack) {
+    // A tetrahedron: three of its corners are at the points of the axes.
+    const ShapeGeometry shape = {{{{1, 0, 0}, {}}, {{0, 1, 0}, {}}, {{0, 0, 1}, {}}, {{-1, -1, -1}, {}}},
+                                 {0, 1, 2, 0, 2, 3, 0, 3, 1, 1, 3, 2}};
+    const auto onlyAlongX = [](const CVector3& direction) { return ColorRGB{direction.x == 1 ? 6.0f : 0, 0, 0}; };
+    const std::vector<CVector3> corners = displaceByBrightness(shape, onlyAlongX);
+    ASSERT_EQ(corners.size(), 9u) << "the face without its point on the x axis is gone";
+    EXPECT_LT(length(corners[0] - CVector3{2, 0, 0}), 1e-5f);
+    EXPECT_EQ(corners[1], CVector3());
+    EXPECT_TRUE(displaceByBrightness(shape, [](const CVector3&) { return ColorRGB(); }).empty());
+}
+
 TEST_F(Shapes, HaveTheirBounds) {
     const CVector3 corners[] = {{0, 0, 0}, {0, 1, 0}, {3, 0, 0}, {9, 9, 9}};
     const uint16_t faces[] = {0, 1, 2, 0, 0, 0};
-    const uint64_t bright = 2, black = 1, missing = 0;
-    Owned<IAuxGeomSphere> sphere(manager.createSphere(2, 8));
+    const uint64_t halfBright = 1000, missing = 1001;
+    ReleasePtr<IAuxGeomSphere> sphere(manager.createSphere(2, 8));
     const struct {
         const char* name;
-        Owned<IAuxGeometry> shape;
+        ReleasePtr<IAuxGeometry> shape;
         CVector3 low, high;
     } cases[] = {
-        {"sphere", Owned<IAuxGeometry>(manager.createSphere(2, 8)), {-2, -2, -2}, {2, 2, 2}},
-        {"box", Owned<IAuxGeometry>(manager.createBox({1, 2, 3})), {-1, -2, -3}, {1, 2, 3}},
-        {"capsule", Owned<IAuxGeometry>(manager.createCapsule(1, 4, 8)), {-1, -3, -1}, {1, 3, 1}},
-        {"cylinder", Owned<IAuxGeometry>(manager.createCylinder(6, 1, 2)), {-2, -2, -3}, {2, 2, 3}},
-        {"arrow", Owned<IAuxGeometry>(manager.createArrow(4, 0.5f, 1, 2, false)), {-1, -1, 0}, {1, 1, 5}},
-        {"centred arrow", Owned<IAuxGeometry>(manager.createArrow(4, 0.5f, 1, 2, true)), {-1, -1, -2.5f}, {1, 1, 2.5f}},
-        {"mesh", Owned<IAuxGeometry>(manager.createMesh16(4, corners, 2, faces, 12)), {0, 0, 0}, {3, 1, 0}},
-        {"bright sphere",
-         Owned<IAuxGeometry>(sphere->createCubeTextureMesh(bright)),
-         {-1, -2.8284f, -3.6955f},
-         {4, 2.8284f, 3.6955f}},
+        {"sphere", ReleasePtr<IAuxGeometry>(manager.createSphere(2, 8)), {-2, -2, -2}, {2, 2, 2}},
+        {"box", ReleasePtr<IAuxGeometry>(manager.createBox({1, 2, 3})), {-1, -2, -3}, {1, 2, 3}},
+        {"capsule", ReleasePtr<IAuxGeometry>(manager.createCapsule(1, 4, 8)), {-1, -3, -1}, {1, 3, 1}},
+        {"cylinder", ReleasePtr<IAuxGeometry>(manager.createCylinder(6, 1, 2)), {-2, -2, -3}, {2, 2, 3}},
+        {"arrow", ReleasePtr<IAuxGeometry>(manager.createArrow(4, 0.5f, 1, 2, false)), {-1, -1, 0}, {1, 1, 5}},
+        {"centred arrow",
+         ReleasePtr<IAuxGeometry>(manager.createArrow(4, 0.5f, 1, 2, true)),
+         {-1, -1, -2.5f},
+         {1, 1, 2.5f}},
+        {"mesh", ReleasePtr<IAuxGeometry>(manager.createMesh16(4, corners, 2, faces, 12)), {0, 0, 0}, {3, 1, 0}},
+        {"half bright sphere",
+         ReleasePtr<IAuxGeometry>(sphere->createCubeTextureMesh(halfBright)),
+         {-1, -1, -1},
+         {1, 1, 1}},
     };
     for (const auto& [name, shape, low, high] : cases) {
         ASSERT_NE(shape, nullptr) << name;
@@ -113,18 +116,17 @@ TEST_F(Shapes, HaveTheirBounds) {
         EXPECT_LT(length(found.max - high), 0.01f)
             << name << " " << found.max.x << " " << found.max.y << " " << found.max.z;
     }
-    EXPECT_EQ(sphere->createCubeTextureMesh(black), nullptr);
     EXPECT_EQ(sphere->createCubeTextureMesh(missing), nullptr);
     EXPECT_EQ(manager.createMesh16(4, corners, 0, faces, 12), nullptr);
     EXPECT_EQ(manager.createSphere(1, 0), nullptr);
 }
 
 TEST_F(Shapes, ArePickedByFacesAndByEdges) {
-    const Owned<IAuxGeometry> box(manager.createBox({1, 1, 1})), capsule(manager.createCapsule(1, 4, 8));
+    const ReleasePtr<IAuxGeometry> box(manager.createBox({1, 1, 1})), capsule(manager.createCapsule(1, 4, 8));
     const CMatrix placements[] = {{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {10, 0, 0}}},
                                   {{{0, 0, 1}, {0, 1, 0}, {-1, 0, 0}, {10, 0, 9}}}};
     IAuxGeometry* parts[] = {manager.createBox({1, 1, 1}), manager.createBox({1, 1, 3})};
-    const Owned<IAuxGeometry> both(manager.createComplex(2, parts, placements));
+    const ReleasePtr<IAuxGeometry> both(manager.createComplex(2, parts, placements));
     const struct {
         const char* name;
         IAuxGeometry* shape;
@@ -158,8 +160,8 @@ TEST_F(Shapes, EdgesComeInGroups) {
     square.points = {{5, 0, 0}, {6, 0, 0}, {6, 1, 0}, {5, 1, 0}};
     square.edges = {0, 1, 1, 2, 2, 3, 3, 0};
     IEdgeMesh* meshes[] = {&triangle, &square};
-    const Owned<IAuxGeometryEdges> edges(manager.createEdgesFromMeshes(2, meshes));
-    const Owned<CDrawing> drawing = startDrawing();
+    const ReleasePtr<IAuxGeometryEdges> edges(manager.createEdgesFromMeshes(2, meshes));
+    const ReleasePtr<CDrawing> drawing = startDrawing();
     const auto draws = [&](auto&& draw) {
         kit.device.takeCalls();
         draw();
@@ -178,7 +180,7 @@ TEST_F(Shapes, EdgesComeInGroups) {
     EXPECT_FALSE(edges->pick({{5.5f, 0.5f, -4}, {0, 0, 1}}, &distance));
 
     CAabb3D bounds;
-    Owned<IAuxGeometryEdges>(manager.createCircles(2, 16))->getBounds(&bounds);
+    ReleasePtr<IAuxGeometryEdges>(manager.createCircles(2, 16))->getBounds(&bounds);
     EXPECT_LT(length(bounds.extents - CVector3{2, 2, 2}), 1e-5f);
     const uint32_t nowhere[] = {0, 3}, one = 1;
     EXPECT_EQ(manager.createEdges(3, triangle.getPoints(), nowhere, 1, &one), nullptr);
@@ -187,13 +189,13 @@ TEST_F(Shapes, EdgesComeInGroups) {
 
 TEST_F(Shapes, SurviveAShortageOfVideoMemory) {
     devicehooks::failCreations(devicehooks::Kind::vertexBuffer, 1);
-    EXPECT_NE(Owned<IAuxGeometry>(manager.createArrow(1, 1, 1, 1, true)), nullptr);
+    EXPECT_NE(ReleasePtr<IAuxGeometry>(manager.createArrow(1, 1, 1, 1, true)), nullptr);
 }
 
 // Afterwards the device has the states that other drawing expects, whatever it had before.
 TEST_F(Shapes, PutFixedStatesBack) {
-    const Owned<IAuxGeometry> box(manager.createBox({1, 1, 1}));
-    const Owned<CDrawing> drawing = startDrawing();
+    const ReleasePtr<IAuxGeometry> box(manager.createBox({1, 1, 1}));
+    const ReleasePtr<CDrawing> drawing = startDrawing();
     IDirect3DDevice9& device = *kit.device.device();
     const CVector3 points[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
     const struct {
@@ -223,7 +225,7 @@ TEST_F(Shapes, PutFixedStatesBack) {
 }
 
 TEST_F(ShapePictures, ShowAllKinds) {
-    const Owned<CDrawing> drawing = startDrawing();
+    const ReleasePtr<CDrawing> drawing = startDrawing();
     kit.clear(0xFF203040);
     kit.device.device()->Clear(0, nullptr, D3DCLEAR_ZBUFFER, 0, 1, 0);
     kit.device.device()->BeginScene();
@@ -240,9 +242,9 @@ TEST_F(ShapePictures, ShowAllKinds) {
     lit(manager.createCylinder(1, 0.5f, 0), {{{1, 0, 0}, {0, 0, -1}, {0, 1, 0}, {1.8f, -0.7f, -2}}},
         {0.8f, 0.4f, 0.9f});
 
-    const Owned<IAuxGeometry> wire(manager.createSphere(0.9f, 8));
+    const ReleasePtr<IAuxGeometry> wire(manager.createSphere(0.9f, 8));
     wire->draw(drawing.get(), {0.9f, 0.9f, 0.9f}, at(-3, 1.5f, 2), true);
-    const Owned<IAuxGeometryEdges> circles(manager.createCircles(1.05f, 32));
+    const ReleasePtr<IAuxGeometryEdges> circles(manager.createCircles(1.05f, 32));
     circles->draw(drawing.get(), {1, 1, 1}, at(-2, 0, 0));
     drawing->drawObbCorners({{0, 0, 0}, {1, 1, 1}}, {1, 1, 1}, 0.5f, DepthMode::standard);
     for (int i = -4; i <= 4; ++i) {

@@ -13,7 +13,7 @@ namespace shader::hlsl {
 class Arena {
 public:
     void* allocate(size_t bytes) {
-        bytes = (bytes + 15) & ~size_t(15);
+        if (blockSize > 1) bytes = (bytes + 15) & ~size_t(15);
         if (bytes > size_t(end_ - next_)) grow(bytes);
         void* result = next_;
         next_ += bytes;
@@ -40,7 +40,11 @@ private:
         end_ = next_ + size;
     }
 
+#ifdef __SANITIZE_ADDRESS__
+    static constexpr size_t blockSize = 1;  // each piece by itself, so that nobody reads beyond it unseen
+#else
     static constexpr size_t blockSize = 64 * 1024;
+#endif
 
     std::vector<std::unique_ptr<std::byte[]>> blocks_;
     std::byte* next_ = nullptr;

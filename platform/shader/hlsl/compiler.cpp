@@ -132,18 +132,20 @@ Result compile(const Request& request) {
         }
         const std::vector<Token> tokens = preprocessor.run(request.text, request.file);
         const Syntax syntax = Parser(tokens, arena, names, messages).parse();
+        if (request.stages) *request.stages = print(syntax, names);
         Function* const entry = syntax.find(names.intern(request.entry));
         if (!entry) messages.error({1, 1, 0}, "there is no function '" + std::string(request.entry) + "'");
 
         bool hasLoops = false;
         const bool validate = !(request.flags & D3DXSHADER_SKIPVALIDATION);
-        const auto translate = [&](bool keepLoops, bool thrifty) {
+        const auto translate = [&](bool keepLoops, Thrift thrift) {
             Code code(*profile);
             code.rowMajor = request.flags & D3DXSHADER_PACKMATRIX_ROWMAJOR;
             Lowering lowering(code, arena, names, messages, keepLoops);
             lowering.run(syntax, *entry);
             hasLoops = code.hasLoops;
-            Generation generation(code, messages, validate, thrifty);
+            if (request.stages) *request.stages += '\n' + code.graph.print();
+            Generation generation(code, messages, validate, thrift);
             Program program = generation.run();
             if (validate) checkLimits(program, code, generation.temporaries(), *profile, messages);
             program.comments.push_back(
@@ -152,14 +154,15 @@ Result compile(const Request& request) {
             result.tokens = encode(program);
         };
         // First for speed. What does not fit like that may do with fewer registers, or with loops that stay loops.
-        bool keepLoops = false, thrifty = false;
+        bool keepLoops = false;
+        Thrift thrift = Thrift::None;
         for (const size_t mark = messages.mark(); result.tokens.empty();) {
             try {
-                translate(keepLoops, thrifty);
+                translate(keepLoops, thrift);
             } catch (const CompileFailure& failure) {
                 using enum CompileFailure::Reason;
-                if (failure.reason == Registers && !thrifty) {
-                    thrifty = true;
+                if (failure.reason == Registers && thrift != Thrift::Most) {
+                    thrift = thrift == Thrift::None ? Thrift::Some : Thrift::Most;
                 } else if (failure.reason != Text && !keepLoops && hasLoops && profile->loopDepth > 0) {
                     keepLoops = true;
                 } else {

@@ -23,6 +23,7 @@ struct Request {
     DWORD flags = 0;  // D3DXSHADER_*
     const D3DXMACRO* defines = nullptr;
     ID3DXInclude* include = nullptr;
+    std::string* stages = nullptr;  // gets what the stages between text and tokens made, for people to read
 };
 
 struct Result {

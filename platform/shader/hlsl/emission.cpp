@@ -35,6 +35,7 @@ Generation::Operand Generation::operandOf(Ref ref) {
     const bool negate = isNegated(ref) != selection_.isFlipped(number);
     Operand result;
     result.negate = negate;
+    result.number = number;
     switch (node.op) {
         case Op::Undefined: return operandOf(Graph::zero);
         case Op::Literal:
@@ -122,12 +123,14 @@ Generation::Target Generation::findTarget(const uint32_t* numbers, int count, bo
     unsigned taken = 0;
     for (int i = 0; i < count; ++i) {
         const Wish& wish = wishes_[numbers[i]];
-        wanted[i] = group != none && wish.group == group ? wish.component : packing_.componentOf(numbers[i]);
+        // With few swizzles, those who share an instruction must stay where it can read for them.
+        const bool free = group != none && wish.group == group && (count == 1 || profile_.anySwizzle);
+        wanted[i] = free ? wish.component : packing_.componentOf(numbers[i]);
         if (taken & 1u << wanted[i]) wanted[i] = static_cast<uint8_t>(std::countr_one(taken));
         taken |= 1u << wanted[i];
     }
     const bool movable = count == 1 || profile_.anySwizzle;
-    if (group != none && preferred < 0 && !thrifty_ && groups_[group].last > position_) {
+    if (group != none && preferred < 0 && thrift_ == Thrift::None && groups_[group].last > position_) {
         // The first of several that come one after the other looks for a place where all have room.
         uint8_t all[4];
         int members = 0;
@@ -151,6 +154,7 @@ void Generation::settle(const uint32_t* numbers, int count, const Target& target
     for (int i = 0; i < count; ++i) {
         const uint32_t number = numbers[i];
         homes_[number] = {target.to.reg.index, target.components[i]};
+        spread_[number] &= count == 1 ? target.to.mask : 0;
         for (uint8_t component = 0; component < 4; ++component) {
             if (component != target.components[i] && !(spread_[number] & target.to.mask & 1 << component)) continue;
             temporaries_.hold(target.to.reg.index, component, std::max(position_, until_[number]));
@@ -369,8 +373,10 @@ void Generation::moveAside(Lanes& lanes, int operand) {
     for (int i = 0; i < lanes.count; ++i) {
         Operand& from = lanes.items[i].operands[operand];
         const Home home{spot.index, spot.components[i]};
-        temporaries_.hold(home.index, home.component, position_);
-        if (from.isConstant()) asides_.push_back({from, home, temporaries_.version(home.index, home.component)});
+        // Others will want it too: it stays as long as there is room for everything.
+        const bool stays = thrift_ == Thrift::None && !from.literal && selection_.uses(from.number) > 2;
+        temporaries_.hold(home.index, home.component, stays ? std::max(position_, until_[from.number]) : position_);
+        if (!from.isTemporary()) asides_.push_back({from, home, temporaries_.version(home.index, home.component)});
         moved.add({home.component, {from}});
         from = {.reg = {RegisterKind::temp, home.index}, .component = home.component};
     }
@@ -417,6 +423,7 @@ Source Generation::single(Ref ref) {
 // Vectors that must stand in one register
 
 Source Generation::vectorOf(Ref vector, Need need) {
+    vector &= ~1u;  // a sign is the reader's business
     const auto known = std::ranges::find(assembled_, vector, &Assembled::vector);
     if (known != assembled_.end()) return known->source;
     const Node& node = graph_[vector];
@@ -453,6 +460,12 @@ Source Generation::vectorOf(Ref vector, Need need) {
     return source;
 }
 
+// What the number's neighbours have reserved around it is free for them.
+uint32_t Generation::reservationOf(const Operand& operand) const {
+    const Wish& wish = wishes_[operand.number];
+    return wish.group == none ? 0 : wish.group + 1;
+}
+
 // Completes the register where most parts are, or moves all into one.
 Source Generation::assemble(uint32_t until, const Lanes& parts, Need need) {
     const bool movable =
@@ -461,6 +474,7 @@ Source Generation::assemble(uint32_t until, const Lanes& parts, Need need) {
     for (int i = 0; i < parts.count; ++i) {
         const Operand& base = parts.items[i].operands[0];
         if (!base.isTemporary() || base.absolute || (base.negate && need != Need::Any)) continue;
+        const uint32_t group = reservationOf(base);
         int there = 0, missing = 0, free = 0;
         bool fits = true;
         for (int k = 0; k < parts.count; ++k) {
@@ -469,11 +483,12 @@ Source Generation::assemble(uint32_t until, const Lanes& parts, Need need) {
                 ++there;
             } else {
                 ++missing;
-                fits = fits && (movable || temporaries_.isFree(base.reg.index, part.component, position_, false));
+                fits =
+                    fits && (movable || temporaries_.isFree(base.reg.index, part.component, position_, false, group));
             }
         }
         for (int component = 0; component < 4; ++component) {
-            free += temporaries_.isFree(base.reg.index, component, position_, false);
+            free += temporaries_.isFree(base.reg.index, component, position_, false, group);
         }
         if (!fits || free < missing || there <= most) continue;
         best = i;
@@ -493,6 +508,7 @@ Source Generation::assemble(uint32_t until, const Lanes& parts, Need need) {
         }
     } else {
         const Operand base = parts.items[best].operands[0];
+        const uint32_t group = reservationOf(base);
         index = base.reg.index;
         unsigned taken = 0;
         for (int k = 0; k < parts.count; ++k) {
@@ -504,7 +520,7 @@ Source Generation::assemble(uint32_t until, const Lanes& parts, Need need) {
             uint8_t component = part.component;
             for (uint8_t other = 0; movable && other < 4; ++other) {
                 const auto usable = [&](uint8_t place) {
-                    return !(taken & 1u << place) && temporaries_.isFree(index, place, position_, false);
+                    return !(taken & 1u << place) && temporaries_.isFree(index, place, position_, false, group);
                 };
                 if (usable(component)) break;
                 component = other;

@@ -284,7 +284,9 @@ Expression* Expressions::cast(const Type* type, Expression* value, Place place) 
     if (sameType(from, type)) return value;
     // A single number fills everything, also structures: (VS_OUTPUT)0.
     const bool fills = from->isScalar() && type->size > 0 && type->base != Base::Sampler;
-    const bool sameSize = from->isNumeric() && type->isNumeric() && from->size == type->size;
+    // Vectors and arrays of as many numbers are the same to a cast: (float[4])weights.
+    const bool sameSize = from->size == type->size && !from->structure && !type->structure &&
+                          from->base <= Base::Float && type->base <= Base::Float;
     if (!fills && !sameSize && conversionCost(from, type) < 0) {
         messages_.error(place, "there is no way to make " + quoted(type) + " of " + quoted(from));
     }
@@ -356,6 +358,7 @@ const Type* Expressions::parameterType(char letter, const Type* common, Base bas
         case 'b': return vectorType(Base::Bool, 1);
         case 'S': return &samplerType;
         case 't': return numericType(base, common->columns, common->rows);
+        case 'i': return vectorType(Base::Int, 4);
         case 'T': return vectorType(Base::Float, 4);
         case '0': return &voidType;
         default: return vectorType(base, static_cast<uint32_t>(letter - '0'));
@@ -406,6 +409,11 @@ Expression* Expressions::callIntrinsic(Name name, const std::vector<Expression*>
     for (size_t i = 0; i < arguments.size(); ++i) {
         if (letters[i] == 'o') {
             requireTarget(arguments[i], arguments[i]->place);
+            const Type* const given = parameterType('o', common, Base::Float);
+            if (conversionCost(given, arguments[i]->type) < 0) {
+                messages_.error(arguments[i]->place,
+                                quoted(given) + " does not fit into " + quoted(arguments[i]->type));
+            }
         } else {
             result->arguments[i] = convert(arguments[i], parameterType(letters[i], common, base));
         }

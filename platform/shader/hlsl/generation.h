@@ -4,18 +4,20 @@
 #include <vector>
 
 #include "shader/constanttable.h"
-#include "shader/hlsl/packing.h"
+#include "shader/hlsl/ordering.h"
 #include "shader/hlsl/registers.h"
 
 namespace shader::hlsl {
+
+// Instructions can be saved with registers, and registers with instructions.
+enum class Thrift : uint8_t { None, Some, Most };
 
 // Writes the instructions of a shader: puts numbers that were made together back into vectors, finds registers for them
 // and keeps to what the instructions of the profile can read. The order is that of the text, so a value lives from
 // where it is made to its last reader.
 class Generation {
 public:
-    // `thrifty`: with few registers rather than few instructions.
-    Generation(Code& code, Messages& messages, bool validate, bool thrifty);
+    Generation(Code& code, Messages& messages, bool validate, Thrift thrift);
 
     Program run();
     int temporaries() const { return temporaries_.count(); }
@@ -40,7 +42,8 @@ private:
     // Where a number can be read.
     struct Operand {
         Register reg{};
-        Ref address = 0;  // what moves a constant's register
+        Ref address = 0;      // what moves a constant's register
+        uint32_t number = 0;  // which it is
         uint8_t component = 0;
         bool negate = false;
         bool absolute = false;
@@ -90,7 +93,7 @@ private:
     void extend(Ref ref, uint32_t position, uint32_t loop);
     void keepTogether();
     void makeWishes();
-    void wish(const Ref* refs, int count);
+    void wish(const Ref* refs, int count, uint32_t position);
     bool isFree(Op op) const { return op == Op::Absolute && profile_.absolute; }
     bool isComputed(uint32_t number) const { return Packing::isComputed(graph_.nodes()[number].op, profile_); }
 
@@ -137,6 +140,7 @@ private:
     void moveAside(Lanes& lanes, int operand);
     Source sourceOf(const Lanes& lanes, int operand, int literals);
     Source vectorOf(Ref vector, Need need);
+    uint32_t reservationOf(const Operand& operand) const;
     Source assemble(uint32_t until, const Lanes& parts, Need need);
     Source single(Ref ref);
     Instruction& emit(Opcode opcode, const Destination& to);
@@ -146,9 +150,10 @@ private:
     const Profile& profile_;
     Messages& messages_;
     bool validate_;
-    bool thrifty_;
+    Thrift thrift_;
     Selection selection_;
     Packing packing_;
+    Ordering ordering_;
 
     Program program_;
     std::vector<Instruction> declarations_;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <iterator>
 #include <limits>
 #include <utility>
 
@@ -11,7 +12,7 @@ namespace shader::hlsl {
 namespace {
 
 constexpr float largest = std::numeric_limits<float>::max();
-constexpr uint32_t stepsPerBundle = 16;
+constexpr uint32_t stepsPerBundle = 32;
 
 uint32_t hashOf(const Node& node) {
     uint64_t hash = (static_cast<uint64_t>(node.a) << 32 | node.b) * 0x9E3779B97F4A7C15u;
@@ -67,12 +68,22 @@ Ref Graph::make(Op op, Ref a, Ref b, Ref c, Ref d, uint32_t data, uint8_t facts)
     for (int i = 0; i < operandCount(op); ++i) {
         const Node& operand = nodes_[indexOf(operands[i])];
         node.loop = std::max(node.loop, operand.loop);
-        if (operand.bundle / stepsPerBundle == bundle_) node.bundle = std::max(node.bundle, operand.bundle + 1);
+        if (operand.bundle / stepsPerBundle == bundle_) node.bundle = std::max(node.bundle, operand.bundle + 2);
     }
     nodes_.push_back(node);
     table_[at] = static_cast<uint32_t>(nodes_.size());
     if (nodes_.size() * 2 > table_.size()) growTable();
     return static_cast<Ref>(nodes_.size() - 1) * 2;
+}
+
+// What `make` would give without making it; 0 when there is no such number.
+Ref Graph::find(Op op, Ref a, Ref b) const {
+    const Node node{op, 0, 0, false, 0, a, b, 0, 0, 0, 0};
+    const uint32_t mask = static_cast<uint32_t>(table_.size()) - 1;
+    for (uint32_t at = hashOf(node) & mask; table_[at]; at = (at + 1) & mask) {
+        if (sameContent(nodes_[table_[at] - 1], node)) return (table_[at] - 1) * 2;
+    }
+    return 0;
 }
 
 void Graph::growTable() {
@@ -160,7 +171,11 @@ Ref Graph::multiply(Ref a, Ref b) {
     uint8_t known = both & (NotNegative | Unit | Whole | Bit);
     if (a == b) known |= NotNegative;
     known |= (facts(a) | facts(b)) & Wild;
-    return make(Op::Multiply, a, b, 0, 0, 0, known) | minus;
+    if (!isLiteral(b)) return make(Op::Multiply, a, b, 0, 0, 0, known) | minus;
+    // A literal takes the sign: the lanes of a vector then differ in nothing but their literals.
+    const Ref factor = b | minus;
+    if (const Ref opposite = find(Op::Multiply, a, negated(factor))) return negated(opposite);
+    return make(Op::Multiply, a, factor, 0, 0, 0, minus ? known & (Whole | Wild) : known);
 }
 
 Ref Graph::minimum(Ref a, Ref b) {
@@ -414,6 +429,32 @@ Ref Graph::afterLoop(Ref carried) {
     const Ref result = make(Op::Exit, 0, 0, 0, 0, inside.data, inside.facts);
     nodes_[indexOf(result)].loop = loops[inside.loop].parent;
     return result;
+}
+
+std::string Graph::print() const {
+    // In the order of Op.
+    constexpr const char* names[] = {
+        "undefined", "true",       "literal",         "constant", "constant at", "input",    "sampler",      "face",
+        "carried",   "after loop", "vector",          "move",     "add",         "multiply", "multiply-add", "minimum",
+        "maximum",   "fraction",   "absolute",        "saturate", "compare",     "at least", "less",         "ddx",
+        "ddy",       "reciprocal", "reciprocal root", "exponent", "logarithm",   "sine",     "cosine",       "dot3",
+        "dot4",      "light",      "texture",         "part",     "test"};
+    static_assert(std::size(names) == static_cast<size_t>(Op::Test) + 1);
+    std::string text;
+    for (size_t i = 0; i < nodes_.size(); ++i) {
+        const Node& node = nodes_[i];
+        text += std::to_string(i) + ": " + names[static_cast<size_t>(node.op)];
+        const Ref operands[] = {node.a, node.b, node.c, node.d};
+        for (int k = 0; k < operandCount(node.op); ++k) {
+            text += (isNegated(operands[k]) ? " -" : " ") + std::to_string(indexOf(operands[k]));
+        }
+        if (node.op == Op::Literal) text += ' ' + std::to_string(std::bit_cast<float>(node.data));
+        if (node.op >= Op::Uniform && node.op <= Op::Exit)
+            text += " #" + std::to_string(node.data) + '.' + std::to_string(node.d);
+        if (node.loop) text += "  (loop " + std::to_string(node.loop) + ')';
+        text += '\n';
+    }
+    return text;
 }
 
 }  // namespace shader::hlsl

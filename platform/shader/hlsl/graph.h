@@ -195,6 +195,7 @@ public:
 
 private:
     Ref make(Op op, Ref a, Ref b = 0, Ref c = 0, Ref d = 0, uint32_t data = 0, uint8_t facts = 0);
+    Ref find(Op op, Ref a, Ref b) const;
     Ref defined(Ref ref) const { return ref < 2 ? zero : ref; }
     uint8_t facts(Ref ref) const;
     Ref compare(Ref a, Ref b, Ref c);

@@ -146,7 +146,7 @@ using enum TextureRead;
 
 // clang-format off
 constexpr Intrinsic intrinsics[] = {
-    {"D3DCOLORtoUBYTE4", "4:4", [](Values& on, In x, Out) {
+    {"D3DCOLORtoUBYTE4", "i:4", [](Values& on, In x, Out) {
         const Value v = on.make(4);
         for (uint32_t i = 0; i < 4; ++i) v.refs[i] = x[0][i == 3 ? 3 : 2 - i];
         return on.multiply(v, on.literal(255.001953f)); }},

@@ -12,6 +12,7 @@ namespace shader::hlsl {
 //   o  a result that is written to the argument, of shape n
 //   b  a truth value                                  0  nothing
 //   t  shape n with rows and columns exchanged        T  a texture's colour
+//   i  four integers
 // Arguments of shape n, a or v are brought to one shape before.
 struct Intrinsic {
     const char* name;

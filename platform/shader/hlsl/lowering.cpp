@@ -10,8 +10,8 @@ namespace shader::hlsl {
 namespace {
 
 // Bounds for texts that would compute for ever, or fill the memory.
-constexpr uint32_t mostSteps = 4'000'000;
-constexpr size_t mostNumbers = 1 << 20;
+constexpr uint32_t mostSteps = 1 << 20;
+constexpr size_t mostNumbers = 1 << 17;
 constexpr uint32_t deepestNesting = 3000;  // of the functions here
 constexpr uint32_t mostTurns = 4096;
 constexpr uint32_t mostInputs = 256;
@@ -19,7 +19,8 @@ constexpr uint32_t mostInputs = 256;
 constexpr size_t mostUnrolledNumbers = 8000;
 constexpr uint32_t longestLoop = 255;  // what one `rep` can count
 
-constexpr uint32_t running = 0;  // the slot that tells whether the statement at hand is reached
+constexpr uint8_t integerSlot = 0x80;  // beside the lane in lanes_
+constexpr uint32_t running = 0;        // the slot that tells whether the statement at hand is reached
 
 constexpr struct {
     std::string_view name;
@@ -184,6 +185,13 @@ void Lowering::writeOutputs(const Type* type, uint32_t slot, Semantic semantic, 
         messages_.warning(place, "the output '" + std::string(names_.text(semantic.name)) +
                                      std::to_string(semantic.index) + "' never gets a value");
     }
+    // A colour and a position are whole, whatever the text says about them.
+    if (any && port.usage == (graph_.profile().isPixel() ? D3DDECLUSAGE_COLOR : D3DDECLUSAGE_POSITION)) {
+        port.size = 4;
+        for (uint32_t i = 0; i < 4; ++i) {
+            if (port.parts[i] < 2) port.parts[i] = i == 3 ? Graph::one : Graph::zero;
+        }
+    }
     code_.outputs.push_back(port);
 }
 
@@ -198,22 +206,14 @@ uint32_t Lowering::allocate(const Type* type) {
         stamps_.resize(size * 2);
         lanes_.resize(size * 2);
     }
-    const uint32_t width = type->isNumeric() ? type->columns : 0;
-    const Type* part = type;
-    while (part->element) part = part->element;
-    const uint32_t step = width ? width : part->isNumeric() ? part->columns : 0;
-    if (step) {
-        for (uint32_t i = 0; i < type->size; ++i) lanes_[first + i] = static_cast<uint8_t>(i % step);
-        return first;
-    }
-    if (part->structure) {
-        for (uint32_t element = 0; element < type->size; element += part->size) {
-            for (const Member& member : part->structure->members) {
-                const uint32_t columns = member.type->isNumeric() ? member.type->columns : 1;
-                for (uint32_t i = 0; i < member.type->size; ++i) {
-                    lanes_[first + element + member.offset + i] = static_cast<uint8_t>(i % columns);
-                }
-            }
+    // Which lane of its vector each number is, for the instructions that will choose between two values.
+    for (uint32_t i = 0; i < type->size;) {
+        uint32_t offset = i;
+        const Type* part = type;
+        while (part->element || part->structure) part = partAt(part, offset);
+        const uint32_t columns = part->isNumeric() ? part->columns : 1;
+        for (uint32_t k = 0; k < part->size; ++k, ++i) {
+            lanes_[first + i] = static_cast<uint8_t>(k % columns | (part->base == Base::Int ? integerSlot : 0));
         }
     }
     return first;
@@ -280,7 +280,7 @@ void Lowering::merge(Ref condition, const std::vector<Change>& yes, const std::v
         const uint32_t slot = first ? yes[i].slot : no[k].slot;
         const Ref a = first ? yes[i++].before : read(slot);
         const Ref b = k < no.size() && no[k].slot == slot ? no[k++].before : read(slot);
-        if (slot != last + 1 || lanes_[slot] == 0) graph_.nextBundle();
+        if (slot != last + 1 || (lanes_[slot] & 3) == 0) graph_.nextBundle();
         graph_.setLane(lanes_[slot]);
         last = slot;
         write(slot, choose(condition, a, b));
@@ -442,29 +442,39 @@ void Lowering::keep(const Statement& loop) {
     const auto testLast = [&] {
         if (loop.testsLast) write(looping, graph_.both(read(looping), evaluate(loop.expression)[0]));
     };
-    // First for nothing, to see which variables that are, and how often the loop turns.
+    // First for nothing, to see which variables a turn changes: with values that nobody knows, until no more come up.
+    const auto forget = [&](const Change& change) {
+        const Ref unknown = graph_.leaf(Op::Phi, UINT32_MAX - change.slot);
+        write(change.slot, isTest(change.before) ? negated(graph_.greaterEqual(Graph::zero, unknown)) : unknown);
+    };
     const size_t kills = on_.kills.size();
-    enter(Graph::truth);
-    if (loop.expression && !loop.testsLast) evaluate(loop.expression);
-    runBody();
-    testLast();
-    std::vector<Change> changes = leave();
-    on_.kills.resize(kills);
-    enter(Graph::truth);
-    if (loop.step) evaluate(loop.step);
-    bool counted = loop.expression && !loop.testsLast;
-    for (const Change& step : leave()) {
-        const auto same = std::ranges::lower_bound(changes, step.slot, {}, &Change::slot);
-        if (same != changes.end() && same->slot == step.slot) {
-            counted = false;
-        } else {
-            changes.insert(same, step);
-        }
+    std::vector<Change> changes;
+    std::vector<bool> inBody;
+    for (bool more = true; more;) {
+        enter(Graph::truth);
+        std::ranges::for_each(changes, forget);
+        std::vector<Ref> before;
+        for (const Change& change : changes) before.push_back(read(change.slot));
+        if (loop.expression && !loop.testsLast) evaluate(loop.expression);
+        runBody();
+        testLast();
+        inBody.clear();
+        for (size_t i = 0; i < changes.size(); ++i) inBody.push_back(read(changes[i].slot) != before[i]);
+        if (loop.step) evaluate(loop.step);
+        std::vector<Change> all = leave();
+        std::erase_if(all, [](const Change& change) { return change.slot == running; });
+        more = all.size() > changes.size();
+        changes = std::move(all);
+        on_.kills.resize(kills);
     }
-    std::erase_if(changes, [](const Change& change) { return change.slot == running; });
+    // A loop whose condition does not depend on its body turns a known number of times.
+    bool counted = loop.expression && !loop.testsLast;
     uint32_t turns = 0;
     if (counted) {
         enter(Graph::truth);
+        for (size_t i = 0; i < changes.size(); ++i) {
+            if (inBody[i]) forget(changes[i]);
+        }
         for (;; ++turns) {
             count(loop.place);
             const Ref holds = evaluate(loop.expression)[0];
@@ -497,7 +507,7 @@ void Lowering::keep(const Statement& loop) {
             carried.push_back(graph_.carry(number, before < 2 ? Graph::zero : graph_.number(before), Bit));
             write(change.slot, negated(graph_.greaterEqual(Graph::zero, carried.back())));
         } else {
-            carried.push_back(graph_.carry(number, before, 0));
+            carried.push_back(graph_.carry(number, before, lanes_[change.slot] & integerSlot ? Whole : 0));
             write(change.slot, carried.back());
         }
     }

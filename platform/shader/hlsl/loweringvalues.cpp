@@ -223,10 +223,12 @@ Value Lowering::convertBase(const Value& value, Base from, Base to) {
 
 Value Lowering::convert(const Value& value, const Type* from, const Type* to) {
     if (sameType(from, to)) return value;
-    if (!to->isNumeric()) {  // one number for everything
-        const Value result = on_.make(to->size);
+    if (!to->isNumeric() || !from->isNumeric()) {  // also one number for everything
+        const Value result = on_.make(to->size, to->columns);
         for (uint32_t i = 0; i < to->size; ++i) {
-            result.refs[i] = convertBase(value, from->base, baseAt(to, i)).refs[0];
+            Value part = on_.make(1);
+            part.refs[0] = value[i];
+            result.refs[i] = convertBase(part, from->base, baseAt(to, i)).refs[0];
         }
         return result;
     }

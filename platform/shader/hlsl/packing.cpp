@@ -6,14 +6,6 @@
 
 namespace shader::hlsl {
 
-namespace {
-
-bool isPerComponent(Op op) {
-    return op >= Op::Move && op <= Op::Ddy;
-}
-
-}  // namespace
-
 bool Packing::isComputed(Op op, const Profile& profile) {
     return op >= Op::Move && op != Op::Part && op != Op::Test && !(op == Op::Absolute && profile.absolute);
 }
@@ -31,8 +23,9 @@ Packing::Packing(Code& code, Selection& selection, bool thrifty)
     // Indices of constants are loaded together.
     Ref addresses[4] = {};
     int indexed = 0;
-    for (const Node& node : graph_.nodes()) {
-        if (node.op != Op::UniformAt || indexed == 4) continue;
+    for (uint32_t i = 0; i < graph_.nodes().size(); ++i) {
+        const Node& node = graph_.nodes()[i];
+        if (!selection_.isUsed(i) || node.op != Op::UniformAt || indexed == 4) continue;
         if (std::find(addresses, addresses + indexed, node.a) == addresses + indexed) addresses[indexed++] = node.a;
     }
     gather(addresses, indexed, false);
@@ -162,12 +155,24 @@ void Packing::imitate(Ref* places, int count) {
         const bool usable = node.op == Op::MultiplyAdd || node.op == Op::Add || node.op == Op::Multiply;
         if (usable && !node.saturated && (!model || node.op == Op::MultiplyAdd)) model = &node;
     }
-    if (!model || kinds < 2) return;
+    if (!model) return;
     Node like = *model;
     const bool known = graph_.isLiteral(like.b);
+    if (kinds < 2) {
+        // Sums that add here and subtract there are of one kind only as products with 1 and -1.
+        bool alike = like.op != Op::Add || known;
+        for (int i = 0; i < count && !alike; ++i) {
+            if (places[i] < 2) continue;
+            const Node& node = graph_[places[i]];
+            if (!readTogether(node.a, like.a) || !readTogether(node.b, like.b)) break;
+            alike = i + 1 == count || places[i + 1] < 2;
+        }
+        if (alike) return;
+    }
     if (!known && like.op == Op::Add && graph_.profile().constantPorts > 1) {
         // Written as a product with 1, so that others can have one with 0.
-        like = {Op::MultiplyAdd, 0, like.lane, false, like.bundle, like.b, Graph::one, like.a, 0, 0, like.loop};
+        const Ref factor = like.b & ~1u;
+        like = {Op::MultiplyAdd, 0, like.lane, false, like.bundle, factor, Graph::one, like.a, 0, 0, like.loop};
     } else if (!known) {
         return;
     }
@@ -191,11 +196,13 @@ bool Packing::writeLike(const Node& model, Ref& place) {
         default: {
             const bool sum =
                 from.op == Op::Add && !from.saturated && !isNegated(place) && !selection_.isFlipped(indexOf(place));
-            if (sum && readTogether(model.a, from.a) && readTogether(model.c, from.b)) {
-                node.a = from.a;
+            if (sum && readTogether(model.a, from.a & ~1u) && readTogether(model.c, from.b)) {
+                node.a = from.a & ~1u;
+                node.b = Graph::one | (from.a & 1);
                 node.c = from.b;
-            } else if (sum && readTogether(model.a, from.b) && readTogether(model.c, from.a)) {
-                node.a = from.b;
+            } else if (sum && readTogether(model.a, from.b & ~1u) && readTogether(model.c, from.a)) {
+                node.a = from.b & ~1u;
+                node.b = Graph::one | (from.b & 1);
                 node.c = from.a;
             } else if (readTogether(model.c, place)) {
                 node.a = model.a;
@@ -479,6 +486,11 @@ bool Packing::merge(uint32_t from, uint32_t into) {
     }
     teams_[into].fixed |= guests.fixed;
     return true;
+}
+
+void Packing::relocate(uint32_t from, uint32_t into, const std::vector<std::pair<uint32_t, uint8_t>>& places) {
+    std::ranges::fill(teams_[from].members, none);
+    for (const auto& [member, component] : places) put(member, into, component);
 }
 
 }  // namespace shader::hlsl

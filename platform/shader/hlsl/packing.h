@@ -29,6 +29,16 @@ public:
 
     // Whether a number has an instruction of its own, or shares one.
     static bool isComputed(Op op, const Profile& profile);
+    static bool isPerComponent(Op op) { return op >= Op::Move && op <= Op::Ddy; }
+
+    // For who finds the order of the teams.
+    uint32_t teamOf(uint32_t number) const { return teamOf_[number]; }
+    uint32_t mateIn(uint32_t team) const;  // any member
+    bool readTogether(Ref a, Ref b) const;
+    uint8_t sourceComponent(Ref ref) const;
+    void setTime(uint32_t team, uint32_t time) { teams_[team].time = time; }
+    // Members of one team go to new components of another, or of their own.
+    void relocate(uint32_t from, uint32_t into, const std::vector<std::pair<uint32_t, uint8_t>>& places);
 
 private:
     struct Lane {
@@ -44,13 +54,10 @@ private:
     void mergeAll();
     bool merge(uint32_t from, uint32_t into);
     uint64_t signatureOf(uint32_t team) const;
-    uint32_t mateIn(uint32_t team) const;
     void gatherKind(const Lane* lanes, int count, bool needed);
     bool join(const Lane* lanes, int count, uint32_t team, bool needed);
     bool meet(const Lane* lanes, int count, bool needed);
     bool standTogether(const uint32_t* numbers, const uint8_t* components, int count) const;
-    bool readTogether(Ref a, Ref b) const;
-    uint8_t sourceComponent(Ref ref) const;
     uint32_t readyAt(Ref ref) const;
     bool canRunAt(uint32_t number, uint32_t time) const;
     void put(uint32_t number, uint32_t team, uint8_t component);

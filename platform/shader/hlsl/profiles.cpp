@@ -12,7 +12,7 @@ namespace {
 constexpr Profile profiles[] = {
     {"vs_1_1", Model::vs11, Stage::vertex,  1, 128,   0,   0,  12,    96,   16,  0,  8,  0,  0,  true,  false, false, false, false, 1},
     {"vs_2_0", Model::vs20, Stage::vertex,  2, 256,   0,   0,  12,   256,   16,  0,  8,  0,  1,  true,  false, false, false, false, 1},
-    {"vs_2_a", Model::vs2x, Stage::vertex,  2, 256,   0,   0,  13,   256,   16,  0,  8,  0,  1,  true,  false, false, true,  false, 1},
+    {"vs_2_a", Model::vs2x, Stage::vertex,  2, 256,   0,   0,  13,   256,   16,  0,  8,  0,  4,  true,  false, false, true,  false, 1},
     {"vs_3_0", Model::vs30, Stage::vertex,  3, 512,   0,   0,  32,   256,   16,  0, 12,  4,  4,  true,  true,  true,  true,  false, 1},
     {"ps_2_0", Model::ps20, Stage::pixel,   2, 64,  32,   4,  12,    32,    8,  2,  4, 16,  0,  false, false, true,  false, false, 2},
     {"ps_2_a", Model::ps2x, Stage::pixel,   2, 512,   0,   0,  22,    32,    8,  2,  4, 16,  0,  true,  false, true,  true,  true,  2},

@@ -1,5 +1,6 @@
 #include "shader/hlsl/selection.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace shader::hlsl {
@@ -27,6 +28,8 @@ Selection::Selection(Code& code)
         for (uint32_t i = 0; i < output.size; ++i) use(output.parts[i]);
     }
     for (const Ref kill : code.kills) use(kill);
+    markPosition(code);
+    gatherFactors();
     for (uint32_t i = static_cast<uint32_t>(uses_.size()); i-- > 0;) {
         if (!uses_[i]) continue;
         joinSaturate(i);
@@ -81,6 +84,92 @@ Ref Selection::replace(Ref ref, const Node& node) {
     return static_cast<Ref>(graph_.nodes().size() - 1) * 2;
 }
 
+void Selection::markPosition(const Code& code) {
+    exact_.resize(uses_.size());
+    if (graph_.profile().isPixel()) return;
+    for (const Port& output : code.outputs) {
+        if (output.usage != D3DDECLUSAGE_POSITION) continue;
+        for (uint32_t i = 0; i < output.size; ++i) open_.push_back(indexOf(output.parts[i]));
+    }
+    while (!open_.empty()) {
+        const uint32_t index = open_.back();
+        open_.pop_back();
+        if (exact_[index]) continue;
+        exact_[index] = true;
+        forOperands(graph_.nodes()[index], [&](Ref operand) { open_.push_back(indexOf(operand)); });
+    }
+}
+
+// A vector times two single numbers, one after the other, takes two instructions; the product of the numbers first
+// takes the second only for one component, which often finds company.
+void Selection::gatherFactors() {
+    const uint32_t count = static_cast<uint32_t>(uses_.size());
+    uint32_t numbers[4];
+    int found = 0;
+    for (uint32_t i = 0; i <= count; ++i) {
+        const bool product = i < count && uses_[i] && !exact_[i] && graph_.nodes()[i].op == Op::Multiply;
+        if (i < count && !product) continue;
+        const bool goes =
+            found > 0 && found < 4 && i < count && graph_.nodes()[i].bundle == graph_.nodes()[numbers[0]].bundle;
+        if (!goes) {
+            if (found > 1) gatherFactors(numbers, found);
+            found = 0;
+        }
+        if (product) numbers[found++] = i;
+    }
+}
+
+void Selection::gatherFactors(const uint32_t* numbers, int count) {
+    std::vector<Node>& nodes = graph_.nodes();
+    const auto other = [](const Node& node, Ref one) { return node.a == one ? node.b : node.a; };
+    const auto has = [](const Node& node, Ref one) { return node.a == one || node.b == one; };
+    const Node first = nodes[numbers[0]];
+    for (const Ref outer : {first.a, first.b}) {
+        const Node inner = graph_[other(first, outer)];
+        if (inner.op != Op::Multiply || graph_.isLiteral(outer)) continue;
+        for (const Ref factor : {inner.a, inner.b}) {
+            bool fits = true;
+            for (int i = 0; i < count && fits; ++i) {
+                const Node& node = nodes[numbers[i]];
+                const Ref rest = other(node, outer);
+                fits = has(node, outer) && graph_[rest].op == Op::Multiply && uses_[indexOf(rest)] == 1 &&
+                       has(graph_[rest], factor) && graph_[rest].loop == node.loop;
+            }
+            // The inner product of another component needs its instruction in any case.
+            const uint32_t inside = indexOf(other(first, outer));
+            for (uint32_t i = inside > 4 ? inside - 4 : 0; i < inside + 4 && i < uses_.size() && fits; ++i) {
+                if (!uses_[i] || nodes[i].op != Op::Multiply || nodes[i].bundle != inner.bundle) continue;
+                fits = std::any_of(numbers, numbers + count,
+                                   [&](uint32_t number) { return indexOf(other(nodes[number], outer)) == i; });
+            }
+            if (!fits) continue;
+            Node both = first;
+            both.a = factor;
+            both.b = outer;
+            both.facts = 0;
+            both.bundle = first.bundle - 1;
+            both.lane = 0;
+            nodes.push_back(both);
+            uses_.push_back(static_cast<uint32_t>(count));
+            flipped_.push_back(0);
+            exact_.push_back(false);
+            ++uses_[indexOf(factor)];
+            ++uses_[indexOf(outer)];
+            for (int i = 0; i < count; ++i) {
+                Node& node = nodes[numbers[i]];
+                const Ref rest = other(node, outer);
+                const Ref part = other(graph_[rest], factor);
+                ++uses_[indexOf(part)];
+                drop(rest);
+                drop(outer);
+                node.a = part ^ (rest & 1);
+                node.b = static_cast<Ref>(nodes.size() - 1) * 2;
+            }
+            return;
+        }
+    }
+}
+
 void Selection::joinSaturate(uint32_t index) {
     Node& node = graph_.nodes()[index];
     if (node.op != Op::Saturate) return;
@@ -91,7 +180,7 @@ void Selection::joinSaturate(uint32_t index) {
     if (isNegated(from)) {
         if (inner.op == Op::Add) {
             joined.b = negated(joined.b);
-        } else if (inner.op != Op::Multiply) {
+        } else if (inner.op != Op::Multiply && inner.op != Op::Dot3 && inner.op != Op::Dot4) {
             return;
         }
         joined.a = negated(joined.a);
@@ -108,9 +197,8 @@ void Selection::joinProduct(uint32_t index) {
     if (node.op != Op::Add) return;
     const auto isProduct = [&](Ref ref) { return graph_[ref].op == Op::Multiply && !graph_[ref].saturated; };
     Ref product = node.a, rest = node.b;
-    if (!isProduct(product) || (isProduct(rest) && uses_[indexOf(rest)] == 1 && uses_[indexOf(product)] > 1)) {
-        std::swap(product, rest);
-    }
+    const bool better = isProduct(rest) && uses_[indexOf(rest)] == 1 && uses_[indexOf(product)] > 1;
+    if (!isProduct(product) || (better && !exact_[index])) std::swap(product, rest);
     if (!isProduct(product)) return;
     const Node factors = graph_[product];
     ++uses_[indexOf(factors.a)];
@@ -156,7 +244,8 @@ void Selection::flipSigns(const Code& code) {
     for (uint32_t i = static_cast<uint32_t>(nodes.size()); i-- > 0;) {
         Node& node = nodes[i];
         if (!uses_[i] || wanted[i] != uses_[i] || node.saturated) continue;
-        if (node.op != Op::Multiply && node.op != Op::Add && node.op != Op::MultiplyAdd) continue;
+        const bool dot = node.op == Op::Dot3 || node.op == Op::Dot4;
+        if (!dot && node.op != Op::Multiply && node.op != Op::Add && node.op != Op::MultiplyAdd) continue;
         flipped_[i] = true;
         const auto turn = [&](Ref& operand) {
             wanted[indexOf(operand)] += isNegated(operand) ? -1 : 1;

@@ -28,6 +28,9 @@ private:
     void drop(Ref ref);
     template <class Function>
     void forOperands(const Node& node, Function function);
+    void markPosition(const Code& code);
+    void gatherFactors();
+    void gatherFactors(const uint32_t* numbers, int count);
     void joinSaturate(uint32_t index);
     void joinProduct(uint32_t index);
     void orderOperands(uint32_t index);
@@ -37,6 +40,9 @@ private:
     std::vector<uint32_t> uses_;
     std::vector<uint8_t> flipped_;
     std::vector<uint32_t> open_;
+    // Numbers that a vertex's position depends on. They are computed as the text has them, whatever else the shader
+    // does: all passes of an object must put it in the same place, to the last bit.
+    std::vector<bool> exact_;
     std::vector<uint8_t> loops_;
 };
 

@@ -1,5 +1,6 @@
 #include "shader/hlsl/types.h"
 
+#include <algorithm>
 #include <array>
 
 namespace shader::hlsl {
@@ -43,10 +44,10 @@ const Type* partAt(const Type* type, uint32_t& offset) {
         return type->element;
     }
     const List<Member>& members = type->structure->members;
-    const Member* member = members.begin();
-    while (offset >= member->offset + member->type->size) ++member;
-    offset -= member->offset;
-    return member->type;
+    const Member* const after = std::upper_bound(members.begin(), members.end(), offset,
+                                                 [](uint32_t at, const Member& member) { return at < member.offset; });
+    offset -= after[-1].offset;
+    return after[-1].type;
 }
 
 Base baseAt(const Type* type, uint32_t offset) {

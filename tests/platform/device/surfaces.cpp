@@ -1,5 +1,6 @@
 // Copies between surfaces, and pictures that come from elsewhere than one plain draw.
 
+#include "device/imagetextures.h"
 #include "platform/device/drawing.h"
 
 #include <cmath>
@@ -159,6 +160,26 @@ TEST_F(DeviceSurfaces, CubesHaveTheirFacesInPlace) {
         cover();
         EXPECT_EQ(static_cast<int>(colorAt(targetPicture(), 5, 5) & 0xFF), one.shade)
             << one.direction[0] << " " << one.direction[1] << " " << one.direction[2];
+    }
+}
+
+// Files are read once, and their memory becomes that of the texture.
+TEST_F(DeviceSurfaces, ImagesBecomeTextures) {
+    const image::Image picture(*image::findPixelFormat(D3DFMT_A8R8G8B8), 64, 64, 2);
+    const image::Texels texels = picture.texels(0, 0);
+    for (int i = 0; i < 64 * 64; ++i) reinterpret_cast<D3DCOLOR*>(texels.bytes)[i] = noise(i % 64, i / 64);
+    auto* maker = dynamic_cast<device::ImageTextures*>(device.get());
+    ASSERT_TRUE(maker);
+    device->SetPixelShader(pixelShader(textured).get());
+    for (const D3DPOOL pool : {D3DPOOL_MANAGED, D3DPOOL_DEFAULT}) {
+        ComPtr<IDirect3DTexture9> texture;
+        ASSERT_EQ(maker->createTexture(picture, pool, texture.put()), D3D_OK);
+        EXPECT_EQ(texture->GetLevelCount(), 2u);
+        device->SetTexture(0, texture.get());
+        device->Clear(0, nullptr, D3DCLEAR_TARGET, 0, 1, 0);
+        cover();
+        EXPECT_TRUE(
+            matches(targetPicture(), computePicture(64, 64, [](int x, int y) { return noise(x, y) | 0xFF000000; })));
     }
 }
 

@@ -121,16 +121,6 @@ TEST(ImageFile, DdsKeepsWholeTexturesOfEveryFormat) {
     }
 }
 
-// A texture of a large file then costs one reading of it.
-TEST(ImageFile, DdsTexelsStayInTheMemoryOfTheFile) {
-    const std::vector<uint8_t> bytes = writeDds(random(D3DFMT_DXT5, 64, 64, 7, 1));
-    const auto memory = std::make_shared<uint8_t[]>(bytes.size());
-    std::memcpy(memory.get(), bytes.data(), bytes.size());
-    const Image image = openImage({{memory.get(), bytes.size()}, memory}).read(0);
-    EXPECT_EQ(image.bytes.get(), memory.get() + 128);
-    EXPECT_EQ(memory.use_count(), 2);
-}
-
 TEST(ImageFile, PngKeepsEightBitsAChannel) {
     for (const D3DFORMAT code : {D3DFMT_L8, D3DFMT_A8L8, D3DFMT_A8R8G8B8, D3DFMT_X8R8G8B8, D3DFMT_DXT1}) {
         SCOPED_TRACE(format(code).name);

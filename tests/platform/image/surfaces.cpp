@@ -70,15 +70,16 @@ TEST_F(Surfaces, ReadPartsOfCompressedPictures) {
 
 // Their texels are out of reach for a lock, with one sample a pixel or more.
 TEST_F(Surfaces, ReadRenderTargets) {
+    device_ = makeDevice(D3DDEVTYPE_HAL);
     for (const auto samples : {D3DMULTISAMPLE_NONE, D3DMULTISAMPLE_NONMASKABLE}) {
         ComPtr<IDirect3DSurface9> source;
         ASSERT_EQ(
             device_->CreateRenderTarget(2, 1, D3DFMT_A8R8G8B8, samples, samples ? 1 : 0, FALSE, source.put(), nullptr),
             D3D_OK);
+        ASSERT_EQ(device_->ColorFill(source.get(), nullptr, 0x80123456), D3D_OK);
         const auto target = surface(D3DFMT_A8, 2, 1);
-        fill(target.get(), {0xEE, 0xEE});
         ASSERT_EQ(load(target.get(), nullptr, source.get(), nullptr), D3D_OK);
-        EXPECT_EQ(bytes(target.get(), 2), (std::vector<uint8_t>{0, 0}));  // this device draws nothing
+        EXPECT_EQ(bytes(target.get(), 2), (std::vector<uint8_t>{0x80, 0x80}));
     }
 }
 

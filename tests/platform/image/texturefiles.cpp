@@ -120,6 +120,22 @@ TEST_F(TextureFiles, TellWhatWentWrong) {
     EXPECT_EQ(load(dds.data(), dds.size()), D3D_OK);
 }
 
+// A large texture then costs one reading of its file.
+TEST_F(TextureFiles, StayInMemoryThatIsGivenAway) {
+    const std::vector<uint8_t> dds = writeDds(gradedChain(D3DFMT_DXT1, 64, 64, 7));
+    const auto memory = std::make_shared<uint8_t[]>(dds.size());
+    std::copy(dds.begin(), dds.end(), memory.get());
+    ComPtr<IDirect3DTexture9> texture;
+    ASSERT_EQ(D3DXCreateTextureFromFileInMemoryEx(device_.get(), memory, static_cast<UINT>(dds.size()), 64, 64, 7, 0,
+                                                  D3DFMT_UNKNOWN, D3DPOOL_MANAGED, D3DX_FILTER_NONE, D3DX_FILTER_NONE,
+                                                  0, nullptr, nullptr, texture.put()),
+              D3D_OK);
+    D3DLOCKED_RECT locked;
+    ASSERT_EQ(texture->LockRect(0, &locked, nullptr, D3DLOCK_READONLY), D3D_OK);
+    EXPECT_EQ(locked.pBits, memory.get() + 128);
+    EXPECT_EQ(memory.use_count(), 2);
+}
+
 TEST_F(TextureFiles, SaveTexturesWithAllLevels) {
     const std::vector<uint8_t> dds = writeDds(gradedChain(D3DFMT_DXT5, 16, 16, 5, 6));
     const std::filesystem::path path = scratchFolder() / "saved.dds";

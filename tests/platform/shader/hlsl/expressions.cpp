@@ -45,6 +45,8 @@ const Case cases[] = {
     {"a.xxyy + b.zwzw", {3, 1.25, 4, 2.25}},
     {"float4(a.rgb, b.a)", {1, 2, 3, 0.25}},
     {"float4(b.xy, a.zw)", {0.5, -1, 3, 4}},
+    {"(a * s).xyyw", {3, 6, 6, 12}},
+    {"(a * s).wwxx + (b * s).xxyy", {13.5, 13.5, 0, 0}},
     {"s", {3, 3, 3, 3}},
     {"s.xxxx * a", {3, 6, 9, 12}},
     {"a.x < b.x ? a : b", {0.5, -1, 2, 0.25}},
@@ -187,6 +189,26 @@ const Case statements[] = {
     {"bool f = a.x > 0; bool g = f && a.y < 0; if (g) f = false; r = float4(f, g, f ? 2 : 3, 0);", {1, 0, 2, 0}},
     {"{; r = a; }; ;", {1, 2, 3, 4}},
 };
+
+// Only the shader knows how often these turn.
+const Case loops[] = {
+    {"r = 0; for (int k = 0; k < i; ++k) r += a;", {7, 14, 21, 28}},
+    {"r = 0; for (int k = 0; k < i; ++k) r.x += k * 0.5;", {10.5, 0, 0, 0}},
+    {"r = a; while (r.x < 100) r *= 2;", {128, 256, 384, 512}},
+    {"r = a; while (r.x > 100) r *= 2;", {1, 2, 3, 4}},
+    {"r = a; do r += 1; while (r.x < s);", {3, 4, 5, 6}},
+    {"r = a; do r += 1; while (r.x < 0);", {2, 3, 4, 5}},
+    {"r = 0; float x = 0, y = 1; for (int k = 0; k < i; ++k) { float t = x; x = y; y = t + y; } r.xy = float2(x, y);", {13, 21, 0, 0}},
+    {"float3 t = a.xyz; for (int k = 0; k < i; ++k) t = t.yzx; r = float4(t, 0);", {2, 3, 1, 0}},
+    {"r = 0; for (int k = 0; k < i; ++k) { if (k == 3) break; r.x += a.y; }", {6, 0, 0, 0}},
+    {"r = 0; for (int k = 0; k < i; ++k) { if (k == 3) continue; r.x += k; }", {18, 0, 0, 0}},
+    {"r = 0; for (int k = 0; k < i; ++k) { for (int n = 0; n < k; ++n) r.x += 1; r.y += r.x; }", {21, 56, 0, 0}},
+    {"r = 0; for (int k = 0; k < i; ++k) { r.x += 1; } for (int n = 0; n < r.x; n += 2) r.y += 1;", {7, 4, 0, 0}},
+    {"r = 0; if (a.x > 0) { for (int k = 0; k < i; ++k) r.x += 1; } else { for (int k = 0; k < i; ++k) r.y += 1; }", {7, 0, 0, 0}},
+    {"r = float4(find(s), find(s * 2), find(-1), 0);", {3, 6, -1, 0}},
+    {"bool f = false; r = 0; for (int k = 0; k < i; ++k) { if (f) r.x += 1; f = !f; } r.y = f;", {3, 1, 0, 0}},
+    {"r = 0; for (int k = 0; k < 1000; ++k) r += b.x;", {500, 500, 500, 500}},
+};
 // clang-format on
 
 constexpr const char* functions = R"(
@@ -201,6 +223,7 @@ void bump() { counter += 1; }
 float half2or3(half2 v) { return 2; }
 float half2or3(half3 v) { return 3; }
 float half2or3(float3 v) { return 4; }
+float find(float v) { for (int k = 0; k < i; ++k) { if (k == v) return k; } return -1; }
 )";
 
 std::string textOf(const std::string& body, const std::string& profile, bool known) {
@@ -216,8 +239,11 @@ std::string textOf(const std::string& body, const std::string& profile, bool kno
     return begin + "void main(out float4 position : POSITION, out float4 r : TEXCOORD0) { position = 0; " + body + " }";
 }
 
-void check(const Case& test, const std::string& body) {
-    for (const std::string profile : {"vs_1_1", "vs_2_0", "vs_2_a", "vs_3_0", "ps_2_0", "ps_2_a", "ps_3_0"}) {
+const std::vector<std::string> allProfiles = {"vs_1_1", "vs_2_0", "vs_2_a", "vs_3_0", "ps_2_0", "ps_2_a", "ps_3_0"};
+const std::vector<std::string> profilesWithLoops = {"vs_2_a", "vs_3_0", "ps_3_0"};
+
+void check(const Case& test, const std::string& body, const std::vector<std::string>& profiles = allProfiles) {
+    for (const std::string& profile : profiles) {
         for (const bool known : {false, true}) {
             ShaderRunner shader(textOf(body, profile, known), profile, D3DXSHADER_SKIPVALIDATION);
             ASSERT_TRUE(shader.compiled()) << test.text << " in " << profile << ": " << shader.messages();
@@ -240,4 +266,8 @@ TEST(HlslExpressions, HaveTheirValues) {
 
 TEST(HlslStatements, HaveTheirValues) {
     for (const Case& test : statements) check(test, test.text);
+}
+
+TEST(HlslLoops, TurnAsOftenAsTheShaderFinds) {
+    for (const Case& test : loops) check(test, test.text, profilesWithLoops);
 }

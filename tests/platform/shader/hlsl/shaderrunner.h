@@ -24,6 +24,7 @@ public:
     const std::string& messages() const { return messages_; }
     const shader::Program& program() const { return *program_; }
     const std::vector<uint32_t>& tokens() const { return tokens_; }
+    const std::vector<shader::Constant>& constants() const { return table_->constants; }
     const shader::Constant* constant(const std::string& name) const;
     int instructions() const;
 

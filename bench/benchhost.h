@@ -1,0 +1,36 @@
+#pragma once
+
+#include "core/renderer.h"
+#include "foundation/text.h"
+#include "host/host.h"
+#include "module/factory.h"
+
+#include <stdexcept>
+
+// A host whose renderers draw with OpenGL. Their caches stay from one run to the next.
+class BenchHost : public host::Host {
+public:
+    BenchHost() : Host(SAMPLE_DATA, cacheFolder()) {}
+
+    ReleasePtr<renderer::IRenderer> open(uint32_t width = 64, uint32_t height = 64) {
+        auto renderer = createRenderer(renderer::factory(), {.width = width, .height = height});
+        if (!renderer) throw std::runtime_error(wideToUtf8(sink.texts.back()));
+        return renderer;
+    }
+
+private:
+    static std::filesystem::path cacheFolder() {
+        const std::filesystem::path folder = std::filesystem::temp_directory_path() / "norvane_bench";
+        std::filesystem::create_directories(folder);
+        return folder;
+    }
+};
+
+// Waits until everything is drawn.
+inline void finish(IDirect3DDevice9& device) {
+    ComPtr<IDirect3DQuery9> query;
+    device.CreateQuery(D3DQUERYTYPE_EVENT, query.put());
+    query->Issue(D3DISSUE_END);
+    while (query->GetData(nullptr, 0, D3DGETDATA_FLUSH) == S_FALSE) {
+    }
+}

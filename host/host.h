@@ -1,0 +1,45 @@
+#pragma once
+
+#include "foundation/xmlparser.h"
+#include "host/layeredfilesystem.h"
+#include "host/logger.h"
+#include "host/owned.h"
+#include "host/reports.h"
+#include "host/services.h"
+#include "norvane/renderer.h"
+
+namespace host {
+
+// Everything that a renderer asks of the program that opens it:
+//
+//     const host::Module module;
+//     host::Host host("data", "user");
+//     const auto renderer = host.createRenderer(*module.factory(), {.width = 1280, .height = 720}, window);
+//
+// It must outlive its renderers.
+class Host {
+public:
+    // The renderer reads its content from `data` and writes into `user`, for one its caches. Both folders must exist.
+    // The configuration is the XML text of its options, see `IFactory::createRenderer`.
+    Host(const std::filesystem::path& data, const std::filesystem::path& user,
+         std::string_view configuration = "<renderer/>")
+        : files(data, user), configuration_(configuration) {}
+
+    // Null when the renderer cannot start: the last text of `sink` then says why.
+    ReleasePtr<renderer::IRenderer> createRenderer(renderer::IFactory& factory,
+                                                   const renderer::DisplaySettings& display, uint32_t window = 0,
+                                                   bool windowed = true) {
+        return owned(factory.createRenderer(&services, &logger, &files, nullptr, window, windowed, display,
+                                            configuration_.getRoot(), &sink));
+    }
+
+    Logger logger{3};  // prints errors
+    ErrorSink sink;
+    LayeredFileSystem files;
+    HostServices services{&logger};
+
+private:
+    CXmlParser configuration_;
+};
+
+}  // namespace host

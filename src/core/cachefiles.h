@@ -1,0 +1,62 @@
+#pragma once
+
+#include "foundation/binarystreams.h"
+#include "norvane/host.h"
+
+#include <functional>
+#include <memory>
+#include <stdexcept>
+#include <string>
+
+namespace renderer {
+
+// The two files of a cache that outlives the process: values one behind the other in the data file, and for each a
+// record in the header file that tells its key. Both only grow. A process that ends in the middle of adding something
+// leaves at most a record that is cut off, and the next start removes it.
+class CacheFiles {
+public:
+    struct InitError : std::runtime_error {
+        using runtime_error::runtime_error;
+    };
+
+    // Opens cache/<name>.hdr and .dat, or creates both when one is missing or `anew` is set.
+    CacheFiles(IVfs& vfs, std::string name, bool anew);
+
+    bool created() const { return created_; }
+
+    // Calls `readRecord` for each record of the header that was not read or added yet: at the start, and before each
+    // adding, because another renderer may use the same files. One that is cut off raises read_error there.
+    void readNewRecords(const std::function<void(BinaryReader&)>& readRecord);
+
+    uint32_t dataSize() const { return data_->size(); }
+    // Raises read_error when the file does not hold so much.
+    std::string readData(uint32_t offset, uint32_t size) const { return read(*data_, offset, size); }
+
+    // These raise write_error. After that nothing more can be added in this run.
+    void add(uint32_t offset, std::string_view value, std::string_view record);
+    void overwrite(uint32_t offset, std::string_view value);
+
+private:
+    using Stream = ReleasePtr<IVfsStream>;
+
+    Stream open(const char* extension, const char* what, bool anew) const;
+    WText path(const char* extension) const;
+    void cutHeader();
+    static std::string read(IVfsStream& stream, uint32_t offset, uint32_t size);
+    void write(IVfsStream& stream, uint32_t offset, std::string_view bytes);
+
+    IVfs& vfs_;
+    std::string name_;
+    bool created_;
+    Stream header_;
+    Stream data_;
+    uint32_t headerSize_ = 0;  // of the records that are known
+    bool failed_ = false;
+};
+
+// All caches refer to each other by small numbers, which count from 1 in a new file. One that is missing, or that
+// another version of the shader compiler has written, makes all others wrong.
+bool areCachesValid(IVfs& vfs);
+void removeCaches(IVfs& vfs);
+
+}  // namespace renderer

@@ -1,0 +1,157 @@
+// How the texture library changes: what tools add, replace, remove and build again from the masters.
+
+#include "foundation/identifiers.h"
+#include "foundation/text.h"
+#include "foundation/types.h"
+#include "textures/libraryfiles.h"
+#include "textures/texturelibrary.h"
+#include "textures/texturemanager.h"
+
+#include <algorithm>
+
+namespace renderer {
+
+// Adding
+
+// An entry that is new stays even when its file cannot be made: adding the name again repairs it. One that is known
+// keeps its old file and type then.
+uint64_t CTextureLibrary::add(TextureType type, const WText& name, const std::function<TextureFile()>& makeFile) {
+    if (!isTextureName(name)) throw gen_exception(u"invalid texture name \"" + name + u'"');
+    CTexInfo* entry = findByName(name);
+    const bool known = entry != nullptr;
+    if (!known) {
+        uint64_t identifier;
+        do identifier = generateUID64Large();
+        while (find(identifier));
+        entry = addEntry(identifier, type, name, {});
+    }
+    if (makeFile)
+        writeFiles(*entry, makeFile());
+    else if (known)
+        deleteTextureFiles(*entry);
+    entry->type = type;
+    if (known) reloadTexture(entry->identifier);
+    describeLater(*entry);
+    return entry->identifier;
+}
+
+uint64_t CTextureLibrary::addColor(uint32_t format, ITBImage* image, const WChar* name) {
+    return add(TextureType::color, name, [&] { return makeColorFile(format, *image); });
+}
+
+uint64_t CTextureLibrary::addHdrColor(ITBHImage* image, const WChar* name) {
+    return add(TextureType::hdrColor, name, [&] { return makeHdrFile(*image); });
+}
+
+uint64_t CTextureLibrary::addAnimated(uint32_t format, ITBImage* frames, const WChar* name, uint32_t framesPerSecond,
+                                      bool interpolate) {
+    return add(TextureType::animated, name, [&] {
+        return makeAnimatedFile(format, *frames, {framesPerSecond, interpolate});
+    });
+}
+
+uint64_t CTextureLibrary::addAnimatedHeightMap(float heightScale, ITBImage* frames, const WChar* name,
+                                               uint32_t framesPerSecond, bool interpolate) {
+    return add(TextureType::animated, name, [&] {
+        return makeAnimatedHeightMapFile(heightScale, *frames, {framesPerSecond, interpolate});
+    });
+}
+
+uint64_t CTextureLibrary::addVideo(const WChar* name) {
+    return add(TextureType::video, name, nullptr);
+}
+
+uint64_t CTextureLibrary::addHeightMap(float heightScale, ITBImage* image, const WChar* name) {
+    return add(TextureType::normalMap, name, [&] { return makeHeightMapFile(heightScale, *image); });
+}
+
+uint64_t CTextureLibrary::addNormalMap(ITBImage* image, const WChar* name) {
+    return add(TextureType::normalMap, name, [&] { return makeNormalMapFile(*image); });
+}
+
+void CTextureLibrary::setCategory(uint64_t identifier, const WChar* category) {
+    CTexInfo* entry = find(identifier);
+    if (!entry) return;
+    entry->category = category;
+    describeLater(*entry);
+}
+
+void CTextureLibrary::describeLater(CTexInfo& entry) {
+    if (std::ranges::find(pending_, &entry) == pending_.end()) pending_.push_back(&entry);
+    noteLibraryChanged();
+}
+
+void CTextureLibrary::removeTexture(uint64_t identifier) {
+    CTexInfo* entry = find(identifier);
+    if (!entry) return;
+    if (entry->proxy) entry->proxy->setContent(TexturePtr(&textures_.invalidIdPlaceholder()));
+    deleteTextureFiles(*entry);
+    std::erase(pending_, entry);
+    names_.erase(entry->name);
+    entries_.erase(identifier);
+    noteLibraryChanged();
+}
+
+// Files
+
+void CTextureLibrary::writeFiles(const CTexInfo& entry, const TextureFile& file) {
+    IVfs& files = textures_.vfs();
+    if (!writeFile(files, u"tex/" + entry.name + u".tex", file.content)) throw write_error();
+    // Rather no descriptor than one that would make another file than this.
+    const WText descriptor = masterFile(entry.name, u".xml");
+    if (!writeDocument(files, descriptor, std::make_unique<xml::CXmlNodeElement>(file.descriptor)))
+        files.remove(descriptor.c_str());
+}
+
+void CTextureLibrary::deleteTextureFiles(const CTexInfo& entry) {
+    IVfs& files = textures_.vfs();
+    if (entry.type != TextureType::video) files.remove((u"tex/" + entry.name + u".tex").c_str());
+    files.remove(masterFile(entry.name, u".xml").c_str());
+    files.remove(masterFile(entry.name, u"#desc.xml").c_str());
+}
+
+bool CTextureLibrary::writeMasterDesc(const CTexInfo& entry) {
+    return writeDocument(textures_.vfs(), masterFile(entry.name, u"#desc.xml"), describeTexture(entry, u"TexInfo"));
+}
+
+// Masters
+
+void CTextureLibrary::recreateFromMasters() {
+    IVfs& files = textures_.vfs();
+    const ReleasePtr<IVfsFileList> list(files.list(masterFolder, u"*#desc.xml"));
+    if (!list) throw std::runtime_error("error getting list of files");
+    for (uint32_t i = 0; i < list->count(); ++i) {
+        WText name;
+        CSafeStringW holder(name);
+        list->getName(i, &holder);
+        const WText path = masterFile(name, u"");
+        if (const auto root = readDocument(files, path))
+            readTextureDecl(*root);
+        else
+            textures_.device().log((files.exists(path.c_str()) ? "Invalid master texture desc-file: "
+                                                               : "Can't open master texture desc-file: ") +
+                                       wideToLatin1(name),
+                                   3);
+    }
+}
+
+bool CTextureLibrary::rebuildFromMaster(uint64_t identifier) {
+    IVfs& files = textures_.vfs();
+    const CTexInfo* entry = find(identifier);
+    if (!entry || !builder_ || entry->type == TextureType::video) return false;
+    const auto descriptor = readDocument(files, masterFile(entry->name, u".xml"));
+    WText source;
+    CSafeStringW holder(source);
+    if (!descriptor || !files.getNativePath(masterFile(entry->name, u".dds").c_str(), &holder)) return false;
+    const std::optional<TextureFile> file =
+        makeFileFromMaster(*descriptor, source, entry->type == TextureType::animated, *builder_);
+    if (!file) return false;
+    try {
+        writeFiles(*entry, *file);
+    } catch (const write_error&) {
+        return false;
+    }
+    return writeMasterDesc(*entry);
+}
+
+}  // namespace renderer

@@ -1,0 +1,135 @@
+#include "core/testrenderer.h"
+
+#include "core/renderer.h"
+
+#include <gtest/gtest.h>
+
+using namespace renderer;
+
+namespace {
+
+struct Callback final : IRenderer::ICallback {
+    Callback(char name, std::string& calls) : name(name), calls(calls) {}
+    void* query(uint32_t) override { return nullptr; }
+    void notify(uint32_t) override {
+        calls += name;
+        if (remove) remove->removeCallback(this);
+    }
+
+    char name;
+    std::string& calls;
+    IRenderer* remove = nullptr;
+};
+
+}  // namespace
+
+TEST(Factory, IsOneObjectWithTwoInterfaces) {
+    IBase* reporter = queryInterface<IAllocationReporter>(&factory());
+    ASSERT_NE(reporter, nullptr);
+    EXPECT_EQ(reporter->query(IFactory::id), static_cast<IFactory*>(&factory()));
+    factory().release();  // and stays
+    EXPECT_EQ(factory().query(1), nullptr);
+}
+
+TEST(Factory, TellsWhyARendererCannotStart) {
+    TestHost host(uR"(<r><NullDev/><Shaders legacy="maybe"/></r>)");
+    EXPECT_EQ(host.createRenderer(), nullptr);
+    ASSERT_EQ(host.sink.texts.size(), 1u);
+    EXPECT_EQ(host.sink.texts[0], u"invalid Shaders 'legacy' value (0x0, The function completed successfully)");
+}
+
+TEST(Renderer, LogsItsStartInOrder) {
+    TestHost host;
+    const TestRendererPtr renderer = host.createRenderer();
+    ASSERT_TRUE(renderer) << host.failure();
+    size_t next = 0;
+    for (const char* line : {"Renderer internal statistics:", "Vertex shader profile: vs_3_0", "HDR is disabled",
+                             "Effects profile: fx_3_0", "Number of init objects: 38", "Loading effect databases...",
+                             "Effect databases loaded"}) {
+        const auto& lines = host.logger.lines();
+        while (next < lines.size() && lines[next].text != line) ++next;
+        EXPECT_LT(next, lines.size()) << line << " is missing or too early";
+    }
+}
+
+TEST(Renderer, BracketsFramesAndTargets) {
+    TestHost host;
+    const TestRendererPtr renderer = host.createRenderer();
+    ITargetSurface* a = renderer->createTargetSurface(8, 8, 0);
+    ITargetSurface* b = renderer->createTargetSurface(4, 4, 0);
+    EXPECT_FALSE(renderer->pushTarget(a)) << "outside a scene";
+    EXPECT_TRUE(renderer->beginScene());
+    EXPECT_FALSE(renderer->beginScene());
+    EXPECT_EQ(renderer->getCurrentTarget(), renderer->getPrimarySurface());
+    EXPECT_TRUE(renderer->pushTarget(a));
+    EXPECT_TRUE(renderer->pushTarget(b));
+    EXPECT_FALSE(renderer->popTarget(a));
+    EXPECT_FALSE(renderer->pushTarget(nullptr));
+    EXPECT_FALSE(renderer->pushTarget(&host.sink)) << "no surface at all";
+    EXPECT_FALSE(renderer->endScene());
+    a->release();  // while it is still on the stack
+    EXPECT_TRUE(renderer->popTarget(b));
+    EXPECT_TRUE(renderer->popTarget(renderer->getCurrentTarget()));
+    EXPECT_TRUE(renderer->endScene());
+    b->release();
+}
+
+TEST(Renderer, SetsTheGammaOfTheDisplay) {
+    TestHost host;
+    const TestRendererPtr renderer = host.createRenderer();
+    struct Case {
+        float gamma;
+        unsigned entry;
+        WORD value;
+    };
+    for (const Case& c : {Case{1, 1, 257},
+                          {1, 128, 32896},
+                          {1, 255, 65535},
+                          {2, 1, 3855},
+                          {2, 64, 32639},
+                          {2, 128, 46260},
+                          {0.5f, 128, 16448}}) {
+        renderer->setGamma(c.gamma);
+        EXPECT_EQ(devicehooks::gammaRamp(host.device(*renderer)).green[c.entry], c.value) << c.gamma << " " << c.entry;
+    }
+}
+
+TEST(Renderer, KeepsTheHostsObjectAndCallbacks) {
+    struct Handler final : IGeneric {
+        explicit Handler(int& living) : living(living) { ++living; }
+        ~Handler() override { --living; }
+        void* query(uint32_t) override { return nullptr; }
+        int& living;
+    };
+    int living = 0;
+    std::string calls;
+    {
+        TestHost host;
+        const TestRendererPtr renderer = host.createRenderer();
+        renderer->setHandler(new Handler(living));
+        renderer->setHandler(new Handler(living));
+        EXPECT_EQ(living, 1);
+
+        Callback a('a', calls), b('b', calls);
+        renderer->addCallback(&a);
+        renderer->addCallback(&b);
+        renderer->addCallback(&a);
+        renderer->removeCallback(&a);
+        b.remove = renderer.get();
+        static_cast<CRenderer&>(*renderer).notifyCallbacks();
+        static_cast<CRenderer&>(*renderer).notifyCallbacks();
+    }
+    EXPECT_EQ(living, 0);
+    EXPECT_EQ(calls, "baa");
+}
+
+TEST(Renderer, StartsAgainAfterTheDeviceWasLost) {
+    TestHost host;
+    const TestRendererPtr renderer = host.createRenderer();
+    devicehooks::loseDevice(host.device(*renderer));
+    EXPECT_TRUE(renderer->getPrimarySurface()->present(nullptr, 0));
+    EXPECT_TRUE(renderer->isDeviceLost());
+    EXPECT_TRUE(renderer->tryRestoreDevice())
+        << devicehooks::defaultPoolObjects(host.device(*renderer)) << " objects keep the device from being reset";
+    EXPECT_FALSE(renderer->isDeviceLost());
+}

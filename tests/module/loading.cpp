@@ -1,0 +1,34 @@
+#include "host/host.h"
+#include "host/module.h"
+#include "norvane/drawing2d.h"
+#include "picture.h"
+#include "scratch.h"
+
+#include <gtest/gtest.h>
+
+using renderer::IRenderer;
+
+TEST(Module, GivesAHostItsRenderer) {
+    const host::Module module;
+    host::Host host(SAMPLE_DATA, scratchFolder());
+    const auto renderer = host.createRenderer(*module.factory(), {.width = 64, .height = 48});
+    ASSERT_TRUE(renderer) << platform::toUtf8(host.sink.texts.back());
+    EXPECT_EQ(renderer->getFactory(), module.factory());
+
+    renderer::IPresentableSurface* screen = renderer->getPrimarySurface();
+    std::vector<uint32_t> pixels(64 * 48);
+    EXPECT_TRUE(renderer->beginScene());
+    screen->clear({1, 0.4f, 0.2f, 1});
+    renderer->getDrawing2D()->fillRect({10, 20, 40, 30}, {0, 0, 1});
+    EXPECT_TRUE(screen->readPixels(pixels.data()));
+    EXPECT_TRUE(renderer->endScene());
+    EXPECT_TRUE(screen->present(nullptr, 0));
+    const Picture expected = computePicture(
+        64, 48, [](int x, int y) { return x >= 10 && x < 40 && y >= 20 && y < 30 ? 0xFF0000FF : 0xFFFF6633; });
+    EXPECT_TRUE(matches(computePicture(64, 48, [&](int x, int y) { return pixels[y * 64 + x]; }), expected));
+}
+
+TEST(Module, IsNotAnyLibrary) {
+    EXPECT_THROW(host::Module("/no/such/module.so"), std::runtime_error);
+    EXPECT_THROW(host::Module(platform::programFolder() / "libnorvane_platform.so"), std::runtime_error);
+}

@@ -1,0 +1,220 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "shaderrunner.h"
+
+// Shaders as people write them for games, each for the profile that it was written for.
+namespace {
+
+using Float4 = ShaderRunner::Float4;
+
+const std::vector<Float4> identity = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+
+struct Effect {
+    const char* file;
+    const char* profile;
+    int instructions;  // the most that it may take
+    void (*prepare)(ShaderRunner&);
+    Float4 value;
+    uint8_t usage = D3DDECLUSAGE_COLOR;
+};
+
+// Texture coordinates, the first one at least.
+void at(ShaderRunner& shader, float x, float y) {
+    shader.setInput(D3DDECLUSAGE_TEXCOORD, 0, {x, y, 0, 1});
+}
+
+const Effect effects[] = {
+    {"bloom_bright.ps",
+     "ps_2_0",
+     8,
+     [](ShaderRunner& shader) {
+         shader.setTexture([](unsigned, const Float4&) { return Float4{0.8f, 0.8f, 0.8f, 1}; });
+     },
+     {0.48f, 0.48f, 0.48f, 1}},
+    // A slope stays what it is; the weights sum up to a little less than 1.
+    {"blur_gauss.ps",
+     "ps_2_0",
+     39,
+     [](ShaderRunner& shader) {
+         shader.setTexture([](unsigned, const Float4& place) { return Float4{place[0], place[1], 1, 0}; });
+         shader.set("PixelSize", {{0.01f, 0.02f, 0, 0}});
+         at(shader, 0.5f, 0.25f);
+     },
+     {0.4994875f, 0.2497437f, 0.998975f, 0}},
+    {"old_film.ps",
+     "ps_2_0",
+     33,
+     [](ShaderRunner& shader) {
+         shader.setTexture([](unsigned, const Float4&) { return Float4{0.2f, 0.4f, 0.6f, 0.8f}; });
+         shader.set("c0", {{1, 0, 0, 0}});
+         shader.setInput(D3DDECLUSAGE_COLOR, 0, {1, 1, 1, 1});
+         at(shader, 0.5f, 0.5f);
+     },
+     {0.4344f, 0.362f, 0.2896f, 0.8f}},
+    // Twice the place as brightness: the difference over two steps, eight times.
+    {"edges.ps",
+     "ps_2_0",
+     43,
+     [](ShaderRunner& shader) {
+         shader.setTexture([](unsigned, const Float4& place) {
+             return Float4{place[0] * 2, place[0] * 2, place[0] * 2, 1};
+         });
+         shader.set("Step", {{0.01f, 0.01f, 0, 0}});
+         at(shader, 0.25f, 0.5f);
+     },
+     {0.42f, 0.42f, 0.42f, 1}},
+    {"sun_rays.ps",
+     "ps_3_0",
+     26,
+     [](ShaderRunner& shader) {
+         shader.setTexture([](unsigned, const Float4&) { return Float4{0.5f, 0, 1, 0.25f}; });
+         at(shader, 0.25f, 0.5f);
+     },
+     {1.1415141f, 0, 2.2830283f, 0.5707571f}},
+    // Far from the focus only what is far as well comes in: the neighbours on the left.
+    {"depth_blur.ps",
+     "ps_2_a",
+     94,
+     [](ShaderRunner& shader) {
+         shader.setTexture([](unsigned sampler, const Float4& place) {
+             const bool left = place[0] <= 0.5f;
+             return sampler ? Float4{left ? 1.0f : 0.0f, 0, 0, 0} : Float4{left ? 0.75f : 9.0f, 1, 0, 1};
+         });
+         shader.set("FocusAndSize", {{0, 0.5f, 0.01f, 0.01f}});
+         at(shader, 0.5f, 0.5f);
+     },
+     {0.75f, 1, 0, 1}},
+    {"hue.ps",
+     "ps_2_0",
+     32,
+     [](ShaderRunner& shader) {
+         shader.setTexture([](unsigned, const Float4&) { return Float4{0.5f, 0.5f, 0.5f, 1}; });
+         shader.set("Turn", {{0.3f, 0, 0, 0}});
+     },
+     {0.5f, 0.5f, 0.5f, 1}},
+    {"hue.ps",
+     "ps_2_0",
+     32,
+     [](ShaderRunner& shader) {
+         shader.setTexture([](unsigned, const Float4&) { return Float4{0.75f, 0.25f, 0.25f, 0}; });
+         shader.set("Turn", {{1 / 3.0f, 0, 0, 0}});
+     },
+     {0.25f, 0.75f, 0.25f, 0}},
+    {"bumped.ps",
+     "ps_2_0",
+     31,
+     [](ShaderRunner& shader) {
+         shader.setTexture([](unsigned sampler, const Float4& place) {
+             return sampler == 0   ? Float4{0.2f, 0.4f, 0.6f, 0.5f}
+                    : sampler == 1 ? Float4{0.5f, 0.5f, 1, 0}
+                                   : Float4{place[0], place[1], place[2], 0};
+         });
+         shader.setInput(D3DDECLUSAGE_TEXCOORD, 1, {0, 0, 2, 0});
+         shader.setInput(D3DDECLUSAGE_TEXCOORD, 2, {0, 0, 3, 0});
+     },
+     {0.7f, 0.9f, 1.35f, 1}},
+    {"relief.ps",
+     "ps_3_0",
+     33,
+     [](ShaderRunner& shader) {
+         shader.setTexture([](unsigned, const Float4&) { return Float4{0.5f, 0, 0, 0}; });
+         shader.setInput(D3DDECLUSAGE_TEXCOORD, 1, {1, 0, 1, 0});
+         at(shader, 0.25f, 0.5f);
+     },
+     {0.3f, 0.5f, 0.5f, 16}},
+    {"lit.vs",
+     "vs_2_0",
+     86,
+     [](ShaderRunner& shader) {
+         for (const char* matrix : {"World", "View", "Projection", "NormalMatrix"}) shader.set(matrix, identity);
+         // The sun from the front, a lamp at the edge of its range, and one at half of it.
+         shader.set("Lamps", {{0, 0, 1, 0},
+                              {0.5f, 0.25f, 0, 0},
+                              {1, 0, 0, 0},
+                              {0, 0, 10, 1},
+                              {1, 1, 1, 0},
+                              {10, 0, 0, 0},
+                              {0, 0, 5, 1},
+                              {0, 0, 0.5f, 0},
+                              {10, 0, 0, 0}});
+         shader.setInput(D3DDECLUSAGE_NORMAL, 0, {0, 0, 3, 0});
+     },
+     {0.6f, 0.35f, 0.35f, 1}},
+    // Half of the weight on a bone that moves by 2, half on one that does nothing.
+    {"skinned.vs",
+     "vs_2_0",
+     56,
+     [](ShaderRunner& shader) {
+         shader.set("ViewProjection", identity);
+         shader.set("Bones", {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {1, 0, 0, 2}, {0, 1, 0, 0}, {0, 0, 1, 0}});
+         shader.setInput(D3DDECLUSAGE_POSITION, 0, {1, 2, 3, 1});
+         shader.setInput(D3DDECLUSAGE_BLENDWEIGHT, 0, {0.25f, 0.25f, 0.25f, 0});
+         shader.setInput(D3DDECLUSAGE_BLENDINDICES, 0, {0, 0, 1 / 255.0f, 1 / 255.0f});
+     },
+     {2, 2, 3, 1},
+     D3DDECLUSAGE_POSITION},
+    {"waves.vs",
+     "vs_2_0",
+     63,
+     [](ShaderRunner& shader) {
+         shader.set("worldViewProj", identity);
+         shader.set("waveSpeed", {{1, 1, 3, 0}});
+         shader.set("waveHeight", {{1, 2, 4, 8}});
+         shader.set("time", {{1.5707963f, 0, 0, 0}});
+         shader.setInput(D3DDECLUSAGE_POSITION, 0, {1, 2, 3, 1});
+     },
+     {1, 1, 3, 1},
+     D3DDECLUSAGE_POSITION},
+    {"grass.vs",
+     "vs_1_1",
+     34,
+     [](ShaderRunner& shader) {
+         shader.set("mViewProj", identity);
+         shader.set("vRight", {{1, 0, 0, 0}});
+         shader.set("vUp", {{0, 1, 0, 0}});
+         shader.setInput(D3DDECLUSAGE_POSITION, 0, {1.5707963f, 0, 0, 1});
+         at(shader, 1, 0);
+     },
+     {2.5707963f, 1, 0, 1},
+     D3DDECLUSAGE_POSITION},
+};
+
+}  // namespace
+
+TEST(HlslEffects, FitTheirProfileAndGiveTheirValues) {
+    for (const Effect& effect : effects) {
+        ShaderRunner shader(readShader(effect.file), effect.profile);
+        ASSERT_TRUE(shader.compiled()) << effect.file << '\n' << shader.messages();
+        EXPECT_LE(shader.instructions(), effect.instructions) << effect.file;
+        shader.useDefaults();
+        effect.prepare(shader);
+        const Float4 value = shader.run(effect.usage);
+        for (size_t i = 0; i < 4; ++i)
+            EXPECT_NEAR(value[i], effect.value[i], 0.0005f) << effect.file << " [" << i << ']';
+    }
+}
+
+// A sum over 1024 texels is more than can be unrolled; one over 32 is exactly what the oldest profile reads.
+TEST(HlslEffects, SumsOverManyTexels) {
+    ShaderRunner sum(readShader("skylight_sum.ps"), "ps_3_0");
+    ASSERT_TRUE(sum.compiled()) << sum.messages();
+    sum.setTexture([](unsigned, const Float4& place) { return Float4{1, place[0], place[1], 0}; });
+    sum.set("Texel", {{1 / 32.0f, 1 / 32.0f, 0, 0}});
+    const Float4 total = sum.run();
+    EXPECT_FLOAT_EQ(total[0], 1024);
+    EXPECT_FLOAT_EQ(total[1], 496);
+    EXPECT_FLOAT_EQ(total[2], 496);
+
+    ShaderRunner blocks(readShader("skylight_blocks.ps"), "ps_2_0");
+    ASSERT_TRUE(blocks.compiled()) << blocks.messages();
+    blocks.setTexture([](unsigned sampler, const Float4& place) {
+        return sampler ? Float4{2, 0, 0, 0} : Float4{1, place[0], place[1], 0};
+    });
+    blocks.set("Texel", {{0.25f, 0.5f, 0, 0}});
+    const Float4 block = blocks.run();
+    EXPECT_FLOAT_EQ(block[0], 32);
+    EXPECT_FLOAT_EQ(block[1], 12);
+    EXPECT_FLOAT_EQ(block[2], 24);
+}

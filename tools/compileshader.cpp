@@ -1,0 +1,49 @@
+// Shows what the shader compiler makes of a text:
+//
+//     norvane_compileshader ps_2_0 effect/blur.hlsl [stages]
+//
+// That is the assembly, the registers of the constants and the number of instructions; with "stages" also the steps in
+// between, for who works on the compiler.
+
+#include "shader/assembly.h"
+#include "shader/constanttable.h"
+#include "shader/hlsl/compiler.h"
+
+#include <cstdio>
+#include <fstream>
+#include <iterator>
+
+int main(int argc, char** argv) {
+    if (argc < 3) {
+        std::fprintf(stderr, "norvane_compileshader PROFILE FILE [stages]\n");
+        return 2;
+    }
+    std::ifstream file(argv[2], std::ios::binary);
+    if (!file) {
+        std::fprintf(stderr, "can't open %s\n", argv[2]);
+        return 1;
+    }
+    const std::string text(std::istreambuf_iterator<char>(file), {});
+    const std::string profile = std::string("profile_") + argv[1];
+    const D3DXMACRO defines[] = {{profile.c_str(), "1"}, {argv[1][0] == 'p' ? "profile_ps" : "profile_vs", "1"}, {}};
+    std::string stages;
+    const shader::hlsl::Result result = shader::hlsl::compile({.text = text,
+                                                               .file = argv[2],
+                                                               .profile = argv[1],
+                                                               .defines = defines,
+                                                               .stages = argc > 3 ? &stages : nullptr});
+    std::fputs(stages.c_str(), stdout);
+    std::fputs(result.messages.c_str(), stderr);
+    const auto program = shader::decode(result.tokens);
+    if (!program) return 1;
+    std::fputs(shader::disassemble(*program).c_str(), stdout);
+    if (const auto table = shader::decodeConstantTable(program->comments.at(0))) {
+        for (const shader::Constant& constant : table->constants) {
+            std::printf("// %s: %c%d, %d registers\n", constant.name.c_str(), "bics"[constant.set],
+                        constant.registerIndex, constant.registerCount);
+        }
+    }
+    const shader::SlotCount slots = shader::countSlots(*program);
+    std::printf("// %d arithmetic and %d texture instructions\n", slots.arithmetic, slots.texture);
+    return 0;
+}
