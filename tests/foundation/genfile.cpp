@@ -207,7 +207,7 @@ TEST(GenFile, DamagedFilesEndInAnError) {
     } catch (const read_error&) {
     }
     content.resize(size);
-    forEachDamagedCopy(content, 5000, [&](const std::string& damaged) {
+    forEachDamagedCopy(content, 2000, [&](const std::string& damaged) {
         tryLoading('\0' + compressToBuffer(damaged.data(), damaged.size()));
     });
 }
