@@ -30,6 +30,7 @@ CTextureManager::CTextureManager(RendererDevice& device, IVfs& vfs, IXmlReaderNo
       link_(std::make_shared<CTextureManager*>(this)),
       textureQuality_(readQuality(configuration, u"TextureQuality", "invalid value of TextureQuality")),
       lightmapQuality_(readQuality(configuration, u"LightmapQuality", "invalid value of LightmapQuality")),
+      procedural_(loadProceduralTextures(vfs)),
       notFound_(createGenericTexture("Texture not found", green)),
       invalidId_(createGenericTexture("Invalid texture ID", magenta)),
       kindMismatch_{createGenericTexture("2D texture", magenta), createGenericTexture("Cube texture", magenta)} {}
@@ -154,6 +155,19 @@ void CTextureManager::removeTexture(CTexture& texture) {
     if (found == shared_.end() || found->second != &texture) return;
     loadedBytes_ -= texture.getMemorySize();
     shared_.erase(found);
+}
+
+// Textures by name
+
+TexturePtr CTextureManager::getProceduralTexture(std::string_view name) {
+    const auto found = procedural_.find(name);
+    if (found == procedural_.end()) return {};
+    ComPtr<CTextureProcedural>& texture = found->second.texture;
+    if (!texture) {
+        texture = ComPtr(new CTextureProcedural(link_, createProceduralTexture(device_, vfs_, found->second)));
+        proceduralBytes_ += texture->getMemorySize();
+    }
+    return TexturePtr(texture.get());
 }
 
 }  // namespace renderer

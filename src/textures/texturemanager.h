@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/rendererdevice.h"
-#include "textures/texture.h"
+#include "textures/proceduraltextures.h"
 
 #include <string_view>
 #include <unordered_map>
@@ -11,7 +11,7 @@ namespace renderer {
 // Makes all textures that texture objects show. Files below "tex/" are loaded once, however many show them.
 class CTextureManager {
 public:
-    // Throws std::runtime_error for a quality option that is no number.
+    // Throws std::runtime_error for a quality option that is no number, and without a list of procedural textures.
     CTextureManager(RendererDevice& device, IVfs& vfs, IXmlReaderNode& configuration);
     ~CTextureManager();
     CTextureManager(const CTextureManager&) = delete;
@@ -34,6 +34,9 @@ public:
     TexturePtr loadTextureFile(const WText& name, bool isPrivate);
     // Reads the file again; all who show it show the new content. A file that cannot be read changes nothing.
     void reloadTexture(const WText& name);
+
+    // By its name in "tex/procedural.xml", made now if nobody asked before. Null for a name that is not there.
+    TexturePtr getProceduralTexture(std::string_view name);
 
     // Textures that move, see movingtextures.cpp. Null when the file is missing or cannot be read.
     TexturePtr loadAnimatedTexture(const WText& name, bool isPrivate);
@@ -68,6 +71,7 @@ private:
     uint32_t textureQuality_;
     uint32_t lightmapQuality_;
     std::unordered_map<WText, CTexture*> shared_;
+    ProceduralTextures procedural_;
     ComPtr<CTextureGeneric> notFound_, invalidId_, kindMismatch_[2];
     uint32_t loadedBytes_ = 0, proceduralBytes_ = 0, createdBytes_ = 0;
 };
