@@ -30,7 +30,6 @@ constexpr const char* baking = "light baking is";
 
 // clang-format off
 ITextureBuilder* CRenderer::getTextureBuilder() { return absent(*this, images); }
-IImageComposerBuilder* CRenderer::createImageComposerBuilder() { return absent(*this, images); }
 ITBImage* CRenderer::createImageFromFrontBuffer() { return absent(*this, images); }
 
 IImportSystem* CRenderer::getImportSystem() { return absent(*this, geometry); }

@@ -2,6 +2,7 @@
 
 #include "core/renderer.h"
 #include "foundation/errors.h"
+#include "textures/imagecomposerbuilder.h"
 #include "textures/renderimages.h"
 #include "textures/texturelibrary.h"
 #include "textures/texturemanager.h"
@@ -24,6 +25,10 @@ Image* usable(const RendererDevice& device, ComPtr<Image> image) {
 
 ITextureLibrary* CRenderer::getTextureLibrary() {
     return textureLibrary_.get();
+}
+
+IImageComposerBuilder* CRenderer::createImageComposerBuilder() {
+    return new CImageComposerBuilder(*this);
 }
 
 IImage* CRenderer::loadImage(const WChar* name, IErrorSink* sink) {
