@@ -19,6 +19,7 @@ class CIBManager;
 class CPrimarySurface;
 class CRTManager;
 class CStaticShaderDB;
+class CTextureBuilder;
 class CTextureLibrary;
 class CTextureManager;
 class CVBManager;
@@ -213,6 +214,7 @@ private:
     std::vector<ICallback*> callbacks_;
 
     // Each stands on those above it; they end in the reverse order, also when a start-up fails half-way.
+    std::unique_ptr<CTextureBuilder> textureBuilder_;
     std::unique_ptr<CPrimarySurface> primarySurface_;
     std::unique_ptr<VDeclManager> vertexDeclarations_;
     std::unique_ptr<CVBManager> vertexBuffers_;

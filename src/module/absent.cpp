@@ -29,9 +29,7 @@ constexpr const char* baking = "light baking is";
 }  // namespace
 
 // clang-format off
-ITextureBuilder* CRenderer::getTextureBuilder() { return absent(*this, images); }
 IImageComposerBuilder* CRenderer::createImageComposerBuilder() { return absent(*this, images); }
-ITBImage* CRenderer::createImageFromFrontBuffer() { return absent(*this, images); }
 
 IImportSystem* CRenderer::getImportSystem() { return absent(*this, geometry); }
 IEffectLibrary* CRenderer::getEffectLibrary() { return absent(*this, "effects are"); }
