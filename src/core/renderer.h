@@ -16,6 +16,7 @@ class CDBVertexShader;
 class CDrawing2D;
 class CFontRegistry;
 class CIBManager;
+class CImageComposerLibrary;
 class CPrimarySurface;
 class CRTManager;
 class CStaticShaderDB;
@@ -64,6 +65,7 @@ public:
     ScreenQuads& quads() { return *quads_; }
     CTextureManager& textures() { return *textures_; }
     CTextureLibrary& textureLibrary() { return *textureLibrary_; }
+    CImageComposerLibrary& composerLibrary() { return *composerLibrary_; }
     CFontRegistry& fonts() { return *fonts_; }
     CRTManager& renderTargets() { return *renderTargets_; }
     CDBCustom& customCache() { return *customCache_; }
@@ -223,6 +225,7 @@ private:
     std::unique_ptr<ScreenQuads> quads_;
     std::unique_ptr<CTextureManager> textures_;
     std::unique_ptr<CTextureLibrary> textureLibrary_;
+    std::unique_ptr<CImageComposerLibrary> composerLibrary_;
     std::unique_ptr<CFontRegistry> fonts_;
     std::unique_ptr<CRTManager> renderTargets_;
     std::unique_ptr<CDBCustom> customCache_;

@@ -18,6 +18,7 @@
 #include "overlay/auxgeometrymanager.h"
 #include "overlay/drawing2d.h"
 #include "overlay/fontregistry.h"
+#include "textures/imagecomposerlibrary.h"
 #include "textures/texturebuilder.h"
 #include "textures/texturelibrary.h"
 #include "textures/texturemanager.h"
@@ -89,6 +90,7 @@ void CRenderer::createLibraries(IXmlReaderNode& configuration) {
     textures_ = std::make_unique<CTextureManager>(*this, *vfs_, configuration);
     textureLibrary_ =
         std::make_unique<CTextureLibrary>(*textures_, textureBuilder_.get(), [this] { notifyCallbacks(); });
+    composerLibrary_ = std::make_unique<CImageComposerLibrary>(*vfs_);
     fonts_ = std::make_unique<CFontRegistry>(*textures_, *quads_, *internals_);
     renderTargets_ = std::make_unique<CRTManager>(*this);
 }

@@ -3,6 +3,7 @@
 #include "core/renderer.h"
 #include "foundation/errors.h"
 #include "textures/builderimage.h"
+#include "textures/imagecomposerbuilder.h"
 #include "textures/renderimages.h"
 #include "textures/texturebuilder.h"
 #include "textures/texturelibrary.h"
@@ -49,6 +50,10 @@ ITBImage* CRenderer::createImageFromFrontBuffer() {
     } catch (const std::exception&) {
         return nullptr;
     }
+}
+
+IImageComposerBuilder* CRenderer::createImageComposerBuilder() {
+    return new CImageComposerBuilder(*this);
 }
 
 IImage* CRenderer::loadImage(const WChar* name, IErrorSink* sink) {
