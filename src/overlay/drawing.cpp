@@ -1,10 +1,10 @@
 #include "overlay/drawing.h"
 
 #include "core/internalresources.h"
+#include "core/scopedrenderstate.h"
 #include "geomath/viewfrustum.h"
 #include "norvane/camera.h"
 #include "overlay/auxgeometrymanager.h"
-#include "overlay/scopedrenderstate.h"
 
 namespace renderer {
 
