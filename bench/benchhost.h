@@ -12,7 +12,7 @@ class BenchHost : public host::Host {
 public:
     BenchHost() : Host(SAMPLE_DATA, cacheFolder()) {}
 
-    host::Owned<renderer::IRenderer> open(uint32_t width = 64, uint32_t height = 64) {
+    ReleasePtr<renderer::IRenderer> open(uint32_t width = 64, uint32_t height = 64) {
         auto renderer = createRenderer(renderer::factory(), {.width = width, .height = height});
         if (!renderer) throw std::runtime_error(wideToUtf8(sink.texts.back()));
         return renderer;

@@ -16,7 +16,7 @@ norvane_library(png libpng)
 norvane_library(jpeg libjpeg)
 norvane_library(sqlite sqlite3)
 find_package(ZLIB REQUIRED)
-find_package(Boost REQUIRED COMPONENTS iostreams program_options)
+find_package(Boost REQUIRED COMPONENTS iostreams)
 find_package(Threads REQUIRED)
 find_library(MESHOPTIMIZER meshoptimizer REQUIRED)
 find_library(SQUISH squish REQUIRED)  # its pkg-config file names folders that are not there
@@ -24,5 +24,5 @@ find_library(SQUISH squish REQUIRED)  # its pkg-config file names folders that a
 set(platform_libraries PkgConfig::epoxy PkgConfig::egl PkgConfig::xcb PkgConfig::xcb_shm PkgConfig::xcb_randr
     PkgConfig::freetype PkgConfig::fontconfig PkgConfig::png PkgConfig::jpeg ${SQUISH} ${MESHOPTIMIZER}
     Threads::Threads ${CMAKE_DL_LIBS})
-set(room_libraries ZLIB::ZLIB Boost::iostreams Boost::program_options)
+set(room_libraries ZLIB::ZLIB Boost::iostreams)
 set(host_libraries PkgConfig::sqlite)

@@ -24,7 +24,6 @@
 namespace {
 
 using namespace renderer;
-using host::Owned;
 
 // Nobody has to hear of its moves.
 class Camera final : public CCamera {
@@ -61,7 +60,7 @@ private:
     struct Item {
         const WChar* name;
         ColorRGB color;
-        Owned<IAuxGeometry> shape;
+        ReleasePtr<IAuxGeometry> shape;
     };
 
     static std::filesystem::path userFolder();
@@ -76,10 +75,10 @@ private:
     Display display_;
     host::Module module_;
     host::Host host_{SAMPLE_DATA, userFolder()};
-    Owned<IRenderer> renderer_;
+    ReleasePtr<IRenderer> renderer_;
     std::vector<Item> items_;
-    Owned<IImageRT> picture_, map_;
-    Owned<IFont> title_, label_;
+    ReleasePtr<IImageRT> picture_, map_;
+    ReleasePtr<IFont> title_, label_;
     Camera camera_, above_;
     float time_ = 0;
     std::array<Point, 120> curve_;  // of the last frame times
@@ -113,7 +112,7 @@ Shapes::Shapes(const Display& display)
 void Shapes::addShapes() {
     IAuxGeometryManager& shapes = *renderer_->getAuxGeometryManager();
     const auto add = [&](const WChar* name, const ColorRGB& color, IAuxGeometry* shape) {
-        items_.push_back({name, color, Owned<IAuxGeometry>(shape)});
+        items_.push_back({name, color, ReleasePtr<IAuxGeometry>(shape)});
     };
     add(u"sphere", {0.93f, 0.35f, 0.27f}, shapes.createSphere(0.9f, 32));
     add(u"box", {0.95f, 0.68f, 0.25f}, shapes.createBox({0.7f, 0.7f, 0.7f}));
@@ -166,7 +165,7 @@ void Shapes::drawWorld(IImageRT& picture, Camera& camera) {
     ITargetSurface* target = picture.getTargetSurface();
     if (!target || !renderer_->pushTarget(target)) return;
     target->clear({background.r, background.g, background.b, 1});
-    const Owned<IDrawing> drawing(renderer_->createDrawing(&camera));
+    const ReleasePtr<IDrawing> drawing(renderer_->createDrawing(&camera));
     drawGround(*drawing);
 
     std::vector<size_t> order(items_.size());

@@ -26,8 +26,9 @@ public:
         : files(data, user), configuration_(configuration) {}
 
     // Null when the renderer cannot start: the last text of `sink` then says why.
-    Owned<renderer::IRenderer> createRenderer(renderer::IFactory& factory, const renderer::DisplaySettings& display,
-                                              uint32_t window = 0, bool windowed = true) {
+    ReleasePtr<renderer::IRenderer> createRenderer(renderer::IFactory& factory,
+                                                   const renderer::DisplaySettings& display, uint32_t window = 0,
+                                                   bool windowed = true) {
         return owned(factory.createRenderer(&services, &logger, &files, nullptr, window, windowed, display,
                                             configuration_.getRoot(), &sink));
     }

@@ -32,10 +32,10 @@ bool LayeredFileSystem::getNativePath(const WChar* path, ISafeStringW* nativePat
 
 // The files of both layers, each once.
 IVfsFileList* LayeredFileSystem::list(const WChar* folder, const WChar* pattern) {
-    const Owned<IVfsFileList> lists[] = {owned(user_.list(folder, pattern)), owned(data_.list(folder, pattern))};
+    const ReleasePtr<IVfsFileList> lists[] = {owned(user_.list(folder, pattern)), owned(data_.list(folder, pattern))};
     if (!lists[0] && !lists[1]) return nullptr;
     std::vector<WText> names;
-    for (const Owned<IVfsFileList>& list : lists) {
+    for (const ReleasePtr<IVfsFileList>& list : lists) {
         for (uint32_t i = 0; list && i < list->count(); ++i) {
             WText name;
             CSafeStringW holder(name);

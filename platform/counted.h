@@ -4,6 +4,8 @@
 
 #include <atomic>
 
+namespace platform {
+
 // The counting half of an object that belongs to no device; it begins with one reference, its maker's.
 template <typename Interface>
 class Counted : public Interface {
@@ -24,3 +26,5 @@ protected:
 private:
     std::atomic<ULONG> references_ = 1;
 };
+
+}  // namespace platform

@@ -4,6 +4,8 @@
 
 #include "counted.h"
 
+namespace platform {
+
 namespace {
 
 class DataBuffer final : public Counted<ID3DXBuffer> {
@@ -27,3 +29,5 @@ ComPtr<ID3DXBuffer> makeBuffer(std::string_view text) {
     text.copy(reinterpret_cast<char*>(data.data()), text.size());
     return ComPtr<ID3DXBuffer>::adopt(new DataBuffer(std::move(data)));
 }
+
+}  // namespace platform

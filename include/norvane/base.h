@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <string>
 
 // The component model that the renderer and its host share, and the plain records that pass between them.
@@ -31,10 +32,14 @@ T* queryInterface(IBase* object) {
     return object ? static_cast<T*>(object->query(T::id)) : nullptr;
 }
 
-// For std::unique_ptr: ends an object as its interface wants it.
+// Owns an object that another component created, and ends it as its interface wants:
+//
+//     const ReleasePtr<IScene> scene(renderer->createScene());
 struct ReleaseGeneric {
     void operator()(IGeneric* object) const { object->release(); }
 };
+template <typename T>
+using ReleasePtr = std::unique_ptr<T, ReleaseGeneric>;
 
 // Texts that one component gives to another. The caller wraps its own string (CSafeString), so that no memory changes
 // its owner.

@@ -12,10 +12,6 @@ struct Point {
     int32_t x = 0, y = 0;
 };
 
-struct RectFloat {
-    float left = 0, top = 0, right = 0, bottom = 0;
-};
-
 // Draws over the current target, in its pixels from the top left. Everything but images is opaque. The renderer owns
 // it: see `IRenderer::getDrawing2D`. Draw between `beginScene` and `endScene`.
 struct IDrawing2D : IBase {

@@ -337,10 +337,14 @@ struct IUsageCollector : IBase {
 struct IVideoStream : IGeneric {
     virtual uint32_t getWidth() = 0;
     virtual uint32_t getHeight() = 0;
-    virtual bool advance(float seconds) = 0;                   // true when there is a new frame
-    virtual void copyFrame(void* pixels, uint32_t pitch) = 0;  // blue, green, red and an unused byte a pixel
+    virtual bool advance(uint32_t nanoseconds) = 0;  // true when there is a new frame
+    // Four bytes a pixel: luma from 16 to 235, blue-difference and red-difference chroma around 128, and one that is
+    // not used. `pitch` is the bytes from one row to the next.
+    virtual void copyFrame(void* pixels, uint32_t pitch) = 0;
 };
 
 struct IVideoHandler : IGeneric {
+    static constexpr uint32_t id = 0x3be2a94d;
+
     virtual IVideoStream* openStream(const WChar* name) = 0;  // null when there is no such video
 };

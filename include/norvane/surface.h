@@ -12,6 +12,10 @@ struct Rect {
     bool operator==(const Rect&) const = default;
 };
 
+struct RectFloat {
+    float left = 0, top = 0, right = 0, bottom = 0;
+};
+
 // Something to draw into: `IRenderer::pushTarget` directs all drawing there.
 struct ITargetSurface : IGeneric {
     static constexpr uint32_t id = 0xba47bf51;

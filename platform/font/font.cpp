@@ -27,7 +27,7 @@ std::u16string_view viewText(const char16_t* text, INT count) {
 constexpr RECT everywhere = {std::numeric_limits<LONG>::min(), std::numeric_limits<LONG>::min(),
                              std::numeric_limits<LONG>::max(), std::numeric_limits<LONG>::max()};
 
-class Font final : public Counted<ID3DXFont> {
+class Font final : public platform::Counted<ID3DXFont> {
 public:
     Font(IDirect3DDevice9* device, const char* face, INT height, UINT weight, bool italic)
         : context_{Typeface(face, height, weight, italic)}, cache_(context_.typeface, device), triangles_(device) {}

@@ -250,6 +250,6 @@ HRESULT D3DXSaveTextureToFileInMemory(ID3DXBuffer** data, D3DXIMAGE_FILEFORMAT f
     return resultOf([&] {
         require(data && !palette);
         const std::vector<uint8_t> file = write(format, imageOf(texture));
-        *data = makeBuffer(std::as_bytes(std::span(file))).detach();
+        *data = platform::makeBuffer(std::as_bytes(std::span(file))).detach();
     });
 }

@@ -244,7 +244,8 @@ HRESULT D3DXSaveTextureToFileW(const char16_t* path, D3DXIMAGE_FILEFORMAT format
 HRESULT D3DXSaveTextureToFileInMemory(ID3DXBuffer** data, D3DXIMAGE_FILEFORMAT format, IDirect3DBaseTexture9* texture,
                                       const void* palette);
 
-// Meshes
+// Meshes. What nobody asks for is refused: pass null for adjacencies, remaps and lists of hits that a call could give
+// besides its result.
 
 struct D3DXVECTOR3 {
     float x, y, z;

@@ -23,7 +23,7 @@ bool isSame(D3DXVECTOR2 a, D3DXVECTOR2 b) {
     return a.x == b.x && a.y == b.y;
 }
 
-class Line final : public Counted<ID3DXLine> {
+class Line final : public platform::Counted<ID3DXLine> {
 public:
     explicit Line(IDirect3DDevice9* device) : triangles_(device) {}
 

@@ -13,7 +13,7 @@ namespace mesh {
 
 // Faces with an attribute each. The arrays in main memory are the mesh: locks hand them out and computations read them.
 // The device's buffers follow them at the next drawing.
-class Mesh final : public Counted<ID3DXMesh> {
+class Mesh final : public platform::Counted<ID3DXMesh> {
 public:
     // The device may be null for a mesh in system memory. Sizes must have been checked: see D3DXCreateMeshFVF.
     Mesh(DWORD faces, DWORD vertices, DWORD options, DWORD fvf, IDirect3DDevice9* device);

@@ -204,7 +204,7 @@ private:
 };
 
 // A handle is the name that the table holds; a caller's own text of that name serves as well.
-class ConstantTableObject final : public Counted<ID3DXConstantTable> {
+class ConstantTableObject final : public platform::Counted<ID3DXConstantTable> {
 public:
     explicit ConstantTableObject(ConstantTable table) : table_(std::move(table)) {}
 

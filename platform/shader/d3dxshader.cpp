@@ -16,11 +16,11 @@ HRESULT D3DXAssembleShader(const char* text, UINT length, const D3DXMACRO* defin
     std::string error;
     const auto program = assemble({text, length}, &error);
     if (!program) {
-        if (messages) *messages = makeBuffer(error).detach();
+        if (messages) *messages = platform::makeBuffer(error).detach();
         return D3DXERR_INVALIDDATA;
     }
     const std::vector<uint32_t> tokens = encode(*program);
-    if (code) *code = makeBuffer(std::as_bytes(std::span(tokens))).detach();
+    if (code) *code = platform::makeBuffer(std::as_bytes(std::span(tokens))).detach();
     return D3D_OK;
 }
 
@@ -30,7 +30,8 @@ HRESULT D3DXDisassembleShader(const DWORD* tokens, BOOL colorCode, const char* c
     const auto program = decode({tokens, measure(tokens)});
     if (!program) return D3DXERR_INVALIDDATA;
     *text =
-        makeBuffer(disassemble(*program, {.comment = comments ? comments : "", .html = colorCode != FALSE})).detach();
+        platform::makeBuffer(disassemble(*program, {.comment = comments ? comments : "", .html = colorCode != FALSE}))
+            .detach();
     return D3D_OK;
 }
 

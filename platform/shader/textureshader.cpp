@@ -12,14 +12,14 @@ namespace {
 // For a whole texture, some ten seconds: nobody waits for a program that loops and loops.
 constexpr uint64_t mostSteps = uint64_t{1} << 31;
 
-class TextureShader final : public Counted<ID3DXTextureShader> {
+class TextureShader final : public platform::Counted<ID3DXTextureShader> {
 public:
     explicit TextureShader(Program program) : program(std::move(program)) {}
 
     HRESULT GetFunction(ID3DXBuffer** tokens) override {
         if (!tokens) return D3DERR_INVALIDCALL;
         const std::vector<uint32_t> stream = encode(program);
-        *tokens = makeBuffer(std::as_bytes(std::span(stream))).detach();
+        *tokens = platform::makeBuffer(std::as_bytes(std::span(stream))).detach();
         return D3D_OK;
     }
 

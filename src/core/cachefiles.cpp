@@ -54,7 +54,7 @@ void CacheFiles::readNewRecords(const std::function<void(BinaryReader&)>& readRe
 void CacheFiles::cutHeader() {
     const std::string bytes = read(*header_, 0, headerSize_);
     header_.reset();
-    const std::unique_ptr<IVfsWriter, ReleaseGeneric> writer(vfs_.openWriter(path(".hdr").c_str()));
+    const ReleasePtr<IVfsWriter> writer(vfs_.openWriter(path(".hdr").c_str()));
     if (!writer) throw write_error();
     memoryToFile(*writer, bytes);
     header_ = open(".hdr", " header file", false);
@@ -86,7 +86,7 @@ void CacheFiles::write(IVfsStream& stream, uint32_t offset, std::string_view byt
 }
 
 bool areCachesValid(IVfs& vfs) {
-    const std::unique_ptr<IVfsReader, ReleaseGeneric> version(vfs.openReader(versionFile));
+    const ReleasePtr<IVfsReader> version(vfs.openReader(versionFile));
     if (!version || fileToMemory(*version) != shaderVersion) return false;
     return std::ranges::all_of(
         std::initializer_list<const WChar*>{u"cache/custom.hdr", u"cache/custom.dat", u"cache/vs1_1.db",
@@ -97,7 +97,7 @@ bool areCachesValid(IVfs& vfs) {
 void removeCaches(IVfs& vfs) {
     // Databases may have left files of their own beside them.
     for (const WChar* pattern : {u"custom.*", u"effects*", u"vs*", u"ps*"}) {
-        const std::unique_ptr<IVfsFileList, ReleaseGeneric> files(vfs.list(u"cache", pattern));
+        const ReleasePtr<IVfsFileList> files(vfs.list(u"cache", pattern));
         for (uint32_t i = 0; files && i < files->count(); ++i) {
             WText name;
             CSafeStringW holder(name);
@@ -105,7 +105,7 @@ void removeCaches(IVfs& vfs) {
             if (!vfs.remove((u"cache/" + name).c_str())) throw write_error();
         }
     }
-    const std::unique_ptr<IVfsWriter, ReleaseGeneric> version(vfs.openWriter(versionFile));
+    const ReleasePtr<IVfsWriter> version(vfs.openWriter(versionFile));
     if (!version) throw write_error();
     memoryToFile(*version, shaderVersion);
 }

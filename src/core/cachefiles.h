@@ -37,7 +37,7 @@ public:
     void overwrite(uint32_t offset, std::string_view value);
 
 private:
-    using Stream = std::unique_ptr<IVfsStream, ReleaseGeneric>;
+    using Stream = ReleasePtr<IVfsStream>;
 
     Stream open(const char* extension, const char* what, bool anew) const;
     WText path(const char* extension) const;

@@ -57,15 +57,6 @@ void setInColumns(IDirect3DDevice9& device, ShaderStage stage, RegisterListReade
     }
 }
 
-template <typename Set>
-void forEachSampler(RegisterListReader& list, Set&& set) {
-    uint8_t sampler = list.readListByte();
-    while (sampler & ~another) {
-        set((sampler & ~another) - 1u);
-        sampler = sampler & another ? list.readListByte() : 0;
-    }
-}
-
 }  // namespace
 
 uint32_t RegisterListReader::readListCount() {

@@ -58,6 +58,17 @@ void setConstant(IDirect3DDevice9& device, ShaderStage stage, RegisterListReader
 void setRegister(IDirect3DDevice9& device, ShaderStage stage, uint32_t registerSet, uint32_t index,
                  const CVector4& value);
 
+// Reads one sampler list.
+template <typename Use>
+void forEachSampler(RegisterListReader& list, Use&& use) {
+    constexpr uint8_t another = 0x80;
+    uint8_t sampler = list.readListByte();
+    while (sampler & ~another) {
+        use((sampler & ~another) - 1u);
+        sampler = sampler & another ? list.readListByte() : 0;
+    }
+}
+
 void setTextureOnSamplers(IDirect3DDevice9& device, RegisterListReader& list, IDirect3DBaseTexture9* texture);
 // The same, read without filtering.
 void setTextureOnSamplersPoint(IDirect3DDevice9& device, RegisterListReader& list, IDirect3DBaseTexture9* texture);

@@ -16,9 +16,11 @@ class CDBVertexShader;
 class CDrawing2D;
 class CFontRegistry;
 class CIBManager;
+class CImageComposerLibrary;
 class CPrimarySurface;
 class CRTManager;
 class CStaticShaderDB;
+class CTextureBuilder;
 class CTextureLibrary;
 class CTextureManager;
 class CVBManager;
@@ -63,6 +65,7 @@ public:
     ScreenQuads& quads() { return *quads_; }
     CTextureManager& textures() { return *textures_; }
     CTextureLibrary& textureLibrary() { return *textureLibrary_; }
+    CImageComposerLibrary& composerLibrary() { return *composerLibrary_; }
     CFontRegistry& fonts() { return *fonts_; }
     CRTManager& renderTargets() { return *renderTargets_; }
     CDBCustom& customCache() { return *customCache_; }
@@ -209,10 +212,11 @@ private:
     uint32_t userValue_ = 0;
     float gamma_ = 1;
     bool inScene_ = false;
-    std::unique_ptr<IGeneric, ReleaseGeneric> handler_;
+    ReleasePtr<IGeneric> handler_;
     std::vector<ICallback*> callbacks_;
 
     // Each stands on those above it; they end in the reverse order, also when a start-up fails half-way.
+    std::unique_ptr<CTextureBuilder> textureBuilder_;
     std::unique_ptr<CPrimarySurface> primarySurface_;
     std::unique_ptr<VDeclManager> vertexDeclarations_;
     std::unique_ptr<CVBManager> vertexBuffers_;
@@ -221,6 +225,7 @@ private:
     std::unique_ptr<ScreenQuads> quads_;
     std::unique_ptr<CTextureManager> textures_;
     std::unique_ptr<CTextureLibrary> textureLibrary_;
+    std::unique_ptr<CImageComposerLibrary> composerLibrary_;
     std::unique_ptr<CFontRegistry> fonts_;
     std::unique_ptr<CRTManager> renderTargets_;
     std::unique_ptr<CDBCustom> customCache_;

@@ -19,7 +19,7 @@ public:
 
     HRESULT Open(D3DXINCLUDE_TYPE, const char* fileName, const void*, const void** data, UINT* bytes) override {
         const WText path = u"effects/" + latin1ToWide(fileName);
-        const std::unique_ptr<IVfsReader, ReleaseGeneric> file(vfs_.openReader(path.c_str()));
+        const ReleasePtr<IVfsReader> file(vfs_.openReader(path.c_str()));
         if (!file) return E_FAIL;
         try {
             const std::string& text = texts_.emplace_back(fileToMemory(*file));

@@ -46,7 +46,7 @@ struct Digest {
 
 class CEnumerator final : public IDBShaderEnum {
 public:
-    explicit CEnumerator(std::unique_ptr<IDatabaseStatement, ReleaseGeneric> statement)
+    explicit CEnumerator(ReleasePtr<IDatabaseStatement> statement)
         : statement_(std::move(statement)), cursor_(statement_->query()) {}
 
     void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
@@ -61,8 +61,8 @@ public:
     }
 
 private:
-    std::unique_ptr<IDatabaseStatement, ReleaseGeneric> statement_;
-    std::unique_ptr<IDatabaseCursor, ReleaseGeneric> cursor_;
+    ReleasePtr<IDatabaseStatement> statement_;
+    ReleasePtr<IDatabaseCursor> cursor_;
 };
 
 template <typename Shader>
@@ -115,8 +115,8 @@ std::string ShaderDatabase::name() const {
     return (stage_ == ShaderStage::vertex ? "vs" : "ps") + level_;
 }
 
-ShaderDatabase::Owned<IDatabaseStatement> ShaderDatabase::prepare(const char* sql) const {
-    Owned<IDatabaseStatement> statement(database_->prepare(sql));
+ReleasePtr<IDatabaseStatement> ShaderDatabase::prepare(const char* sql) const {
+    ReleasePtr<IDatabaseStatement> statement(database_->prepare(sql));
     if (!statement) throw InitError("can't open database " + name());
     return statement;
 }
@@ -126,7 +126,7 @@ uint32_t ShaderDatabase::findOrAddCode(std::span<const DWORD> code) {
     findByDigest_->bindInt64(1, digest.low);
     findByDigest_->bindInt64(2, digest.high);
     {
-        const Owned<IDatabaseCursor> row(findByDigest_->query());
+        const ReleasePtr<IDatabaseCursor> row(findByDigest_->query());
         std::string stored;
         while (row->next()) {
             CSafeString holder(stored);
@@ -146,7 +146,7 @@ uint32_t ShaderDatabase::findOrAddCode(std::span<const DWORD> code) {
 
 std::vector<DWORD> ShaderDatabase::readCode(uint32_t id) {
     findById_->bindInt64(1, id);
-    const Owned<IDatabaseCursor> row(findById_->query());
+    const ReleasePtr<IDatabaseCursor> row(findById_->query());
     if (!row->next()) return {};
     std::string bytes;
     CSafeString holder(bytes);

@@ -32,19 +32,16 @@ protected:
     const std::string& level() const { return level_; }
 
 private:
-    template <typename T>
-    using Owned = std::unique_ptr<T, ReleaseGeneric>;
-
-    Owned<IDatabaseStatement> prepare(const char* sql) const;
+    ReleasePtr<IDatabaseStatement> prepare(const char* sql) const;
     std::string name() const;
 
     const RendererDevice& device_;
     ShaderStage stage_;
     std::string level_;
-    Owned<IDatabase> database_;
-    Owned<IDatabaseStatement> findById_;
-    Owned<IDatabaseStatement> findByDigest_;
-    Owned<IDatabaseStatement> insert_;
+    ReleasePtr<IDatabase> database_;
+    ReleasePtr<IDatabaseStatement> findById_;
+    ReleasePtr<IDatabaseStatement> findByDigest_;
+    ReleasePtr<IDatabaseStatement> insert_;
 };
 
 // Makes the shaders of a database on the device, and keeps those that were used last.

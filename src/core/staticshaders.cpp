@@ -125,7 +125,7 @@ void CStaticShaderConstants::apply(IDirect3DDevice9& device) const {
 // The list
 
 CStaticShaderDB::CStaticShaderDB(RendererDevice& device, IVfs& vfs) : device_(device), vfs_(vfs) {
-    const std::unique_ptr<IVfsReader, ReleaseGeneric> file(vfs.openReader(u"effect/static.xml"));
+    const ReleasePtr<IVfsReader> file(vfs.openReader(u"effect/static.xml"));
     if (!file) throw std::runtime_error("can't open effect/static.xml");
     const xml::CXmlDocumentData document = xml::parseText(fileToMemory(*file));
 
@@ -158,7 +158,7 @@ ComPtr<ID3DXBuffer> CStaticShaderDB::compile(const Entries::value_type& item) co
         device_.log("Static shader " + name + " (" + entry.profile + "): " + reason, 3);
         return nullptr;
     };
-    const std::unique_ptr<IVfsReader, ReleaseGeneric> file(vfs_.openReader((u"effect/" + entry.fileName).c_str()));
+    const ReleasePtr<IVfsReader> file(vfs_.openReader((u"effect/" + entry.fileName).c_str()));
     if (!file) return fail("can't open " + platform::toUtf8(entry.fileName));
     std::string text;
     try {

@@ -103,6 +103,11 @@ constexpr T maximum(const T& a, const T& b) {
     return eachComponent([](float x, float y) { return std::max(x, y); }, a, b);
 }
 
+template <VectorOrColor T>
+T absolute(const T& a) {
+    return eachComponent([](float x) { return std::abs(x); }, a);
+}
+
 constexpr float dot(const CVector2& a, const CVector2& b) {
     return a.x * b.x + a.y * b.y;
 }
@@ -228,6 +233,21 @@ constexpr CMatrix3 invertMatrix3(const CMatrix3& m) {
     return transposeMatrix3({{cofactors.rows[0] * scale, cofactors.rows[1] * scale, cofactors.rows[2] * scale}});
 }
 
+constexpr CMatrix matrixFromRotationTranslation(const CMatrix3& rotation, const CVector3& translation) {
+    return {{rotation.rows[0], rotation.rows[1], rotation.rows[2], translation}};
+}
+
+// Of a rotation with a translation.
+constexpr CMatrix invertRigidMatrix(const CMatrix& m) {
+    const CMatrix3 inverse = transposeMatrix3(linearPart(m));
+    return matrixFromRotationTranslation(inverse, -transformDirection(m.rows[3], inverse));
+}
+
+constexpr CMatrix invertAffineMatrix(const CMatrix& m) {
+    const CMatrix3 inverse = invertMatrix3(linearPart(m));
+    return matrixFromRotationTranslation(inverse, -transformDirection(m.rows[3], inverse));
+}
+
 // Quaternions
 
 inline CQuat normalizeQuat(const CQuat& q) {
@@ -247,10 +267,6 @@ constexpr CMatrix3 quatToMatrix3(const CQuat& q) {
     const float xx = q.x * x2, xy = q.x * y2, xz = q.x * z2, yy = q.y * y2, yz = q.y * z2, zz = q.z * z2;
     const float wx = q.w * x2, wy = q.w * y2, wz = q.w * z2;
     return {{{1 - (yy + zz), xy - wz, xz + wy}, {xy + wz, 1 - (xx + zz), yz - wx}, {xz - wy, yz + wx, 1 - (xx + yy)}}};
-}
-
-constexpr CMatrix matrixFromRotationTranslation(const CMatrix3& rotation, const CVector3& translation) {
-    return {{rotation.rows[0], rotation.rows[1], rotation.rows[2], translation}};
 }
 
 constexpr CMatrix matrixFromQuatTranslation(const CQuat& q, const CVector3& translation) {

@@ -8,10 +8,6 @@
 
 // Holders for what components hand to each other.
 
-// Owns an object that another component created: ReleasePtr<IVfsReader> file(files.openReader(path));
-template <std::derived_from<IGeneric> T>
-using ReleasePtr = std::unique_ptr<T, ReleaseGeneric>;
-
 // One plain value for those who pass values on without knowing their type.
 template <typename T>
 struct CBoxedValue final : IGeneric {

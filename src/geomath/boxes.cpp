@@ -8,10 +8,6 @@ int classify(float center, float radius) {
     return center - radius <= tolerance ? 0 : 1;
 }
 
-CVector3 magnitude(const CVector3& v) {
-    return {std::abs(v.x), std::abs(v.y), std::abs(v.z)};
-}
-
 }  // namespace
 
 CObb3D obbFromAabb(const CAabb3D& box) {
@@ -19,8 +15,8 @@ CObb3D obbFromAabb(const CAabb3D& box) {
 }
 
 CAabb3D aabbFromObb(const CObb3D& box) {
-    return {box.center, magnitude(box.axes[0]) * box.extents.x + magnitude(box.axes[1]) * box.extents.y +
-                            magnitude(box.axes[2]) * box.extents.z};
+    return {box.center, absolute(box.axes[0]) * box.extents.x + absolute(box.axes[1]) * box.extents.y +
+                            absolute(box.axes[2]) * box.extents.z};
 }
 
 CObb3D transformAabbToObb(const CMatrix& matrix, const CAabb3D& box) {
@@ -71,11 +67,16 @@ CPlane3D planeFromPoints(const CVector3& p0, const CVector3& p1, const CVector3&
     return {normal, -dot(normal, p0)};
 }
 
+CPlane3D transformPlane(const CMatrix& matrix, const CPlane3D& plane) {
+    const auto& [x, y, z, origin] = invertAffineMatrix(matrix).rows;
+    return {{dot(x, plane.normal), dot(y, plane.normal), dot(z, plane.normal)}, dot(origin, plane.normal) + plane.d};
+}
+
 int classifyObbPlane(const CObb3D& box, const CPlane3D& plane) {
     const AxisExtent extent = projectObbOnAxis(box, plane.normal);
     return classify(extent.center + plane.d, extent.radius);
 }
 
 int classifyAabbPlane(const CAabb3D& box, const CPlane3D& plane) {
-    return classify(dot(plane.normal, box.center) + plane.d, dot(magnitude(plane.normal), box.extents));
+    return classify(dot(plane.normal, box.center) + plane.d, dot(absolute(plane.normal), box.extents));
 }

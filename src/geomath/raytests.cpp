@@ -4,20 +4,17 @@ namespace {
 
 constexpr float tolerance = 1e-6f;
 
-// The direction and the way from the box's centre to the ray's origin, both along the axes of the box.
+// The direction and the way from the box's centre to the ray's origin, both along the axes of the box. Nobody can
+// predict how it ends, so it does not branch.
 bool testRayBox(const CVector3& direction, const CVector3& offset, const CVector3& extents) {
     const auto leaves = [](float direction, float offset, float extent) {
-        return std::abs(offset) > extent && offset * direction >= 0;
+        return (std::abs(offset) > extent) & (offset * direction >= 0);
     };
-    if (leaves(direction.x, offset.x, extents.x) || leaves(direction.y, offset.y, extents.y) ||
-        leaves(direction.z, offset.z, extents.z)) {
-        return false;
-    }
-    const CVector3 across = cross(direction, offset);
-    const CVector3 d = {std::abs(direction.x), std::abs(direction.y), std::abs(direction.z)};
-    return !(std::abs(across.x) > extents.y * d.z + extents.z * d.y ||
-             std::abs(across.y) > extents.x * d.z + extents.z * d.x ||
-             std::abs(across.z) > extents.x * d.y + extents.y * d.x);
+    const CVector3 across = absolute(cross(direction, offset)), d = absolute(direction);
+    const bool missed = leaves(direction.x, offset.x, extents.x) | leaves(direction.y, offset.y, extents.y) |
+                        leaves(direction.z, offset.z, extents.z) | (across.x > extents.y * d.z + extents.z * d.y) |
+                        (across.y > extents.x * d.z + extents.z * d.x) | (across.z > extents.x * d.y + extents.y * d.x);
+    return !missed;
 }
 
 }  // namespace
@@ -31,22 +28,25 @@ bool intersectRayPlane(const CPlane3D& plane, const CRay3D& ray, float& distance
         return true;
     }
     const float reached = -height / approach;
-    if (reached < 0) return false;
+    if (!(reached >= 0)) return false;
     distance = reached;
     return true;
 }
 
+// Each comparison asks for what makes a hit, so that corners that are not finite make none.
 bool intersectRayTriangle(const CRay3D& ray, const CVector3& p0, const CVector3& p1, const CVector3& p2,
                           TriangleHit& hit) {
-    const CVector3 edge1 = p1 - p0, edge2 = p2 - p0, normal = cross(edge1, edge2), offset = ray.origin - p0;
-    const float approach = -dot(ray.direction, normal);
+    const CVector3 edge1 = p1 - p0, edge2 = p2 - p0, offset = ray.origin - p0;
+    const CVector3 across = cross(ray.direction, edge2);
+    const float approach = dot(edge1, across);  // how fast the ray comes towards the front
     if (!(approach > tolerance)) return false;
-    const float u = -dot(ray.direction, cross(offset, edge2));
-    if (u < 0) return false;
-    const float v = -dot(ray.direction, cross(edge1, offset));
-    if (v < 0 || approach < u + v) return false;
-    const float height = dot(normal, offset);
-    if (height < 0) return false;
+    const float u = dot(offset, across);
+    if (!(u >= 0)) return false;
+    const CVector3 around = cross(offset, edge1);
+    const float v = dot(ray.direction, around);
+    if (!(v >= 0 && u + v <= approach)) return false;
+    const float height = dot(edge2, around);
+    if (!(height >= 0)) return false;
     const float scale = 1 / approach;
     hit = {height * scale, u * scale, v * scale};
     return true;
@@ -60,11 +60,7 @@ bool intersectRayTriangleDist(const CRay3D& ray, const CVector3 triangle[3], flo
 }
 
 bool testRayObb(const CRay3D& ray, const CObb3D& box) {
-    const CVector3 offset = ray.origin - box.center;
-    const auto along = [&](const CVector3& v) {
-        return CVector3{dot(v, box.axes[0]), dot(v, box.axes[1]), dot(v, box.axes[2])};
-    };
-    return testRayBox(along(ray.direction), along(offset), box.extents);
+    return testRayBox(alongAxes(box, ray.direction), alongAxes(box, ray.origin - box.center), box.extents);
 }
 
 bool testRayAabb(const CRay3D& ray, const CAabb3D& box) {

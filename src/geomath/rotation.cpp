@@ -19,3 +19,14 @@ CQuat matrixToQuat(const CMatrix3& rotation) {
     const float root = std::sqrt(z.z - (x.x + y.y) + 1), scale = 0.5f / root;
     return {(z.x + x.z) * scale, (z.y + y.z) * scale, root / 2, (y.x - x.y) * scale};
 }
+
+DualQuat dualQuatFromRotationTranslation(const CQuat& rotation, const CVector3& translation) {
+    const CVector3 half = translation * 0.5f;
+    return {rotation, multiplyQuat({half.x, half.y, half.z, 0}, rotation)};
+}
+
+Perpendiculars buildOrthonormalBasis(const CVector3& axis) {
+    const CVector3 u = normalizeVector3(std::abs(axis.x) >= std::abs(axis.y) ? CVector3{-axis.z, 0, axis.x}
+                                                                             : CVector3{0, axis.z, -axis.y});
+    return {u, cross(axis, u)};
+}

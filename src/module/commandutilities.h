@@ -17,4 +17,8 @@ std::vector<std::string> splitCommandLine(std::string_view text);
 // (shader.bin) and that as an array in C++ (shader.cpp).
 void writeShaderCode(std::string_view commandLine);
 
+// "OUT SOURCE": turns the six pictures SOURCE_ft.dds, _bk, _lt, _rt, _up and _dn (+Z, -Z, +X, -X, +Y, -Y) into one that
+// goes around the horizon, 512 x 256 texels, and saves it as OUT.
+void writeSphereMap(std::string_view commandLine);
+
 }  // namespace renderer

@@ -21,6 +21,10 @@ EXPORTED void shcode(uint32_t, void*, const char* commandLine, int) {
     renderer::writeShaderCode(commandLine);
 }
 
+EXPORTED void sphereMap(uint32_t, void*, const char* commandLine, int) {
+    renderer::writeSphereMap(commandLine);
+}
+
 namespace {
 
 // An allocation that fails asks the host's handler for memory, and throws when there is none. The handler is one for

@@ -11,8 +11,7 @@ CAuxGeomComplex::CAuxGeomComplex(std::span<IAuxGeometry* const> parts, const CMa
     parts_.reserve(parts.size());
     std::optional<CBounds3D> whole;
     for (size_t i = 0; i < parts.size(); ++i) {
-        parts_.emplace_back(std::unique_ptr<IAuxGeometry, ReleaseGeneric>(parts[i]),
-                            placements ? placements[i] : CMatrix());
+        parts_.emplace_back(ReleasePtr<IAuxGeometry>(parts[i]), placements ? placements[i] : CMatrix());
         CAabb3D own;
         parts[i]->getBounds(&own);
         const CBounds3D placed = boundsFromAabb(aabbFromObb(transformAabbToObb(parts_[i].placement, own)));

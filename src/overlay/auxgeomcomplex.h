@@ -25,7 +25,7 @@ public:
 
 private:
     struct ComplexPart {
-        std::unique_ptr<IAuxGeometry, ReleaseGeneric> shape;
+        ReleasePtr<IAuxGeometry> shape;
         CMatrix placement;
     };
 

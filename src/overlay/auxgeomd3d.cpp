@@ -1,10 +1,10 @@
 #include "overlay/auxgeomd3d.h"
 
 #include "core/internalresources.h"
+#include "core/scopedrenderstate.h"
 #include "geomath/raytests.h"
 #include "overlay/auxgeometrymanager.h"
 #include "overlay/edgepicker.h"
-#include "overlay/scopedrenderstate.h"
 
 namespace renderer {
 

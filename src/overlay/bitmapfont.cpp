@@ -33,8 +33,7 @@ uint32_t kerningKey(WChar left, WChar right) {
 
 CBitmapFont::CBitmapFont(CFontRegistry& registry, const WText& name)
     : CFontBase(registry.textures(), registry.quads(), registry.internals()), registry_(&registry) {
-    const std::unique_ptr<IVfsReader, ReleaseGeneric> file(
-        registry.textures().vfs().openReader((u"font/" + name).c_str()));
+    const ReleasePtr<IVfsReader> file(registry.textures().vfs().openReader((u"font/" + name).c_str()));
     if (!file) throw std::runtime_error("can't open font");
     try {
         load(fileToMemory(*file));

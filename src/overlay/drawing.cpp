@@ -1,10 +1,10 @@
 #include "overlay/drawing.h"
 
 #include "core/internalresources.h"
+#include "core/scopedrenderstate.h"
 #include "geomath/viewfrustum.h"
 #include "norvane/camera.h"
 #include "overlay/auxgeometrymanager.h"
-#include "overlay/scopedrenderstate.h"
 
 namespace renderer {
 
@@ -81,7 +81,7 @@ void CDrawing::drawLineFan(const CVector3* points, uint32_t count, const ColorRG
 }
 
 void CDrawing::drawSphere(const Sphere& sphere, const ColorRGB& color, DepthMode depth) {
-    const std::unique_ptr<IAuxGeometry, ReleaseGeneric> shape(shapes_.createSphere(sphere.radius, 8));
+    const ReleasePtr<IAuxGeometry> shape(shapes_.createSphere(sphere.radius, 8));
     if (!shape) return;
     const ScopedDepthMode depthState(device_, depth);
     CMatrix world;

@@ -3,8 +3,8 @@
 #include "core/defaultstates.h"
 #include "core/internalresources.h"
 #include "core/renderimage.h"
+#include "core/scopedrenderstate.h"
 #include "foundation/colors.h"
-#include "overlay/scopedrenderstate.h"
 
 #include <algorithm>
 

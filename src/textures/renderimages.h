@@ -106,7 +106,7 @@ public:
     void restore() override;
 
 private:
-    using TargetPtr = std::unique_ptr<CTargetSurface, ReleaseGeneric>;
+    using TargetPtr = ReleasePtr<CTargetSurface>;
 
     ComPtr<IDirect3DTexture9> createContent(CreationSite site);
     TargetPtr createTarget();

@@ -159,7 +159,7 @@ TEST_F(EffectsCache, KeepsPassesAcrossRuns) {
     EXPECT_EQ(data->record.pixelShader, 9u);
 
     const auto list = cache.enumerate();
-    const std::unique_ptr<IDBEffectEntry, ReleaseGeneric> entry(list->next()), second(list->next());
+    const ReleasePtr<IDBEffectEntry> entry(list->next()), second(list->next());
     EXPECT_EQ(list->next(), nullptr);
     std::string key;
     CSafeString holder(key);
@@ -228,7 +228,7 @@ TEST_F(EffectsCache, SurvivesAnyDamage) {
         if (!cache.find("1")) cache.add("1", makeRecord("again"));
         EXPECT_TRUE(cache.find("1"));
         const auto list = cache.enumerate();
-        while (const std::unique_ptr<IDBEffectEntry, ReleaseGeneric> entry{list->next()}) {
+        while (const ReleasePtr<IDBEffectEntry> entry{list->next()}) {
             IDBEffectEntry::Record record;
             entry->getRecord(&record);
         }

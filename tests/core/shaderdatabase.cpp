@@ -106,10 +106,9 @@ TEST_F(ShaderDatabases, NeverGiveDamagedCodeToTheDevice) {
         changed(whole.size() - 4, 0x05000051),  // a definition across the end
     };
     CDBPixelShader shaders = openPixelShaders();
-    const std::unique_ptr<IDatabase, ReleaseGeneric> database(
+    const ReleasePtr<IDatabase> database(
         host.services.openDatabase((host.folder / "cache/ps2_0.db").u16string().c_str()));
-    const std::unique_ptr<IDatabaseStatement, ReleaseGeneric> change(
-        database->prepare("UPDATE data SET data=? WHERE id=1"));
+    const ReleasePtr<IDatabaseStatement> change(database->prepare("UPDATE data SET data=? WHERE id=1"));
     for (const std::vector<DWORD>& code : damaged) {
         change->bindBlob(1, code.data(), code.size() * 4);
         ASSERT_TRUE(change->execute());
@@ -141,7 +140,7 @@ TEST_F(ShaderDatabases, ReportWhatTheyCannotOpenOrStore) {
         EXPECT_STREQ(error.what(), "can't open database ps2_0");
     }
     CDBVertexShader shaders(device, host.vfs, host.services, "1_1");
-    const std::unique_ptr<IDatabase, ReleaseGeneric> database(
+    const ReleasePtr<IDatabase> database(
         host.services.openDatabase((host.folder / "cache/vs1_1.db").u16string().c_str()));
     database->execute("CREATE TRIGGER full BEFORE INSERT ON data BEGIN SELECT RAISE(FAIL, 'disk full'); END");
     EXPECT_THROW(shaders.findOrAddCode(assemble("vs_1_1\ndcl_position v0\nmov oPos, v0")), write_error);

@@ -8,7 +8,7 @@
 
 #include <devicehooks.h>
 
-using TestRendererPtr = host::Owned<renderer::IRenderer>;
+using TestRendererPtr = ReleasePtr<renderer::IRenderer>;
 
 // A host with the sample data and a cache of its own, which opens whole renderers: on the device that records, unless
 // its configuration says otherwise.

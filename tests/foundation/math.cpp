@@ -49,6 +49,12 @@ TEST(Math, LeftFactorOfAProductActsFirst) {
 
 TEST(Math, InverseUndoesAMatrix) {
     expectNear(transformVectors3(linearPart(skewed), invertMatrix3(linearPart(skewed))), {});
+    const CMatrix turned = matrixFromQuatTranslation(rotationAbout({0, 0, 1}, 90), {1, 2, 3});
+    for (const CMatrix& product : {multiplyAffineMatrix(skewed, invertAffineMatrix(skewed)),
+                                   multiplyAffineMatrix(turned, invertRigidMatrix(turned))}) {
+        expectNear(linearPart(product), {});
+        EXPECT_NEAR(length(product.rows[3]), 0, 1e-4f);
+    }
 }
 
 TEST(Math, QuaternionsKeepTheirDirectionOfRotation) {

@@ -10,7 +10,7 @@ namespace {
 // What the getters give, in one line: the type, the text, and each form that the value has.
 template <typename T>
 std::string describe(const T& value) {
-    const std::unique_ptr<IStdVariant, ReleaseGeneric> variant(new CStdVariantSmart<T>(value));
+    const ReleasePtr<IStdVariant> variant(new CStdVariantSmart<T>(value));
     std::string text;
     CSafeString out(text);
     variant->getText(&out);

@@ -4,6 +4,7 @@
 #include "foundation/subvalidator.h"
 #include "foundation/text.h"
 #include "host/filesystem.h"
+#include "scratch.h"
 
 #include <gtest/gtest.h>
 
@@ -17,9 +18,6 @@ namespace {
 // Files that refer to each other, in a folder of their own.
 class XmlReferences : public testing::Test {
 protected:
-    XmlReferences() : files_((std::filesystem::create_directories(folder_), folder_)) {}
-    ~XmlReferences() override { std::filesystem::remove_all(folder_); }
-
     void write(const std::string& name, const std::string& text) {
         const std::filesystem::path path = folder_ / name;
         std::filesystem::create_directories(path.parent_path());
@@ -47,8 +45,8 @@ protected:
     }
 
 private:
-    const std::filesystem::path folder_ = std::filesystem::path(testing::TempDir()) / "xmlreferences";
-    host::FolderFileSystem files_;
+    const std::filesystem::path folder_ = scratchFolder();
+    host::FolderFileSystem files_{folder_};
 };
 
 template <typename T>

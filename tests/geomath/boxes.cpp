@@ -54,3 +54,15 @@ TEST(Boxes, LieOnOneSideOfAPlaneOrOnBoth) {
         EXPECT_EQ(classifyObbPlane(turnedBox, {{0, 0, 1}, 0}), expected) << height;
     }
 }
+
+TEST(Boxes, TakePlanesAlong) {
+    const CPlane3D plane = planeFromPoints({0, 0, 1}, {1, 0, 2}, {0, 1, 3});
+    const CMatrix stretched = {{{2, 0, 0}, {0.5f, 1, 0}, {0, 0, -3}, {10, 20, 30}}};
+    for (const CMatrix& matrix : {turned, stretched}) {
+        const CPlane3D moved = transformPlane(matrix, plane);
+        for (const CVector3& point : {CVector3{0, 0, 1}, {1, 0, 2}, {0, 1, 3}, {4, -3, 2}}) {
+            const float before = dot(plane.normal, point) + plane.d;
+            EXPECT_NEAR(dot(moved.normal, transformPoint(point, matrix)) + moved.d, before, 1e-5f);
+        }
+    }
+}

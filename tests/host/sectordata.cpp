@@ -11,7 +11,7 @@
 
 namespace {
 
-using Sectors = host::Owned<engine::ISectorData>;
+using Sectors = ReleasePtr<engine::ISectorData>;
 
 struct Answers final : engine::ISectorData::IIntersectionCallback {
     void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }

@@ -53,7 +53,7 @@ std::string makeFile(const std::vector<TestGlyph>& glyphs,
 const std::vector<TestGlyph> someGlyphs = {
     {u'a', 4, 0, 1, 5}, {u'b', 3, 1, 0, 6}, {u' ', 0, 0, 0, 3}, {u'?', 2, 0, 0, 4}, {u'j', 5, -2, 2, 3}};
 
-using Font = std::unique_ptr<IFont, ReleaseGeneric>;
+using Font = ReleasePtr<IFont>;
 
 struct FontKit : OverlayKit {
     using OverlayKit::OverlayKit;

@@ -14,9 +14,6 @@ namespace {
 
 constexpr ColorRGB white = {1, 1, 1};
 
-template <typename T>
-using Owned = std::unique_ptr<T, ReleaseGeneric>;
-
 class Shapes : public testing::Test {
 protected:
     explicit Shapes(const RendererOptions& options = TestDevice::recording()) : kit(options, 240, 160) {
@@ -26,7 +23,7 @@ protected:
         camera.setOrientation(matrixToQuat(axes), -transformDirection(eye, axes));
     }
 
-    Owned<CDrawing> startDrawing() { return Owned<CDrawing>(new CDrawing(nullptr, manager, camera)); }
+    ReleasePtr<CDrawing> startDrawing() { return ReleasePtr<CDrawing>(new CDrawing(nullptr, manager, camera)); }
 
     OverlayKit kit;
     TestCamera camera{1.5f};
@@ -88,20 +85,26 @@ TEST_F(Shapes, HaveTheirBounds) {
     const CVector3 corners[] = {{0, 0, 0}, {0, 1, 0}, {3, 0, 0}, {9, 9, 9}};
     const uint16_t faces[] = {0, 1, 2, 0, 0, 0};
     const uint64_t halfBright = 1000, missing = 1001;
-    Owned<IAuxGeomSphere> sphere(manager.createSphere(2, 8));
+    ReleasePtr<IAuxGeomSphere> sphere(manager.createSphere(2, 8));
     const struct {
         const char* name;
-        Owned<IAuxGeometry> shape;
+        ReleasePtr<IAuxGeometry> shape;
         CVector3 low, high;
     } cases[] = {
-        {"sphere", Owned<IAuxGeometry>(manager.createSphere(2, 8)), {-2, -2, -2}, {2, 2, 2}},
-        {"box", Owned<IAuxGeometry>(manager.createBox({1, 2, 3})), {-1, -2, -3}, {1, 2, 3}},
-        {"capsule", Owned<IAuxGeometry>(manager.createCapsule(1, 4, 8)), {-1, -3, -1}, {1, 3, 1}},
-        {"cylinder", Owned<IAuxGeometry>(manager.createCylinder(6, 1, 2)), {-2, -2, -3}, {2, 2, 3}},
-        {"arrow", Owned<IAuxGeometry>(manager.createArrow(4, 0.5f, 1, 2, false)), {-1, -1, 0}, {1, 1, 5}},
-        {"centred arrow", Owned<IAuxGeometry>(manager.createArrow(4, 0.5f, 1, 2, true)), {-1, -1, -2.5f}, {1, 1, 2.5f}},
-        {"mesh", Owned<IAuxGeometry>(manager.createMesh16(4, corners, 2, faces, 12)), {0, 0, 0}, {3, 1, 0}},
-        {"half bright sphere", Owned<IAuxGeometry>(sphere->createCubeTextureMesh(halfBright)), {-1, -1, -1}, {1, 1, 1}},
+        {"sphere", ReleasePtr<IAuxGeometry>(manager.createSphere(2, 8)), {-2, -2, -2}, {2, 2, 2}},
+        {"box", ReleasePtr<IAuxGeometry>(manager.createBox({1, 2, 3})), {-1, -2, -3}, {1, 2, 3}},
+        {"capsule", ReleasePtr<IAuxGeometry>(manager.createCapsule(1, 4, 8)), {-1, -3, -1}, {1, 3, 1}},
+        {"cylinder", ReleasePtr<IAuxGeometry>(manager.createCylinder(6, 1, 2)), {-2, -2, -3}, {2, 2, 3}},
+        {"arrow", ReleasePtr<IAuxGeometry>(manager.createArrow(4, 0.5f, 1, 2, false)), {-1, -1, 0}, {1, 1, 5}},
+        {"centred arrow",
+         ReleasePtr<IAuxGeometry>(manager.createArrow(4, 0.5f, 1, 2, true)),
+         {-1, -1, -2.5f},
+         {1, 1, 2.5f}},
+        {"mesh", ReleasePtr<IAuxGeometry>(manager.createMesh16(4, corners, 2, faces, 12)), {0, 0, 0}, {3, 1, 0}},
+        {"half bright sphere",
+         ReleasePtr<IAuxGeometry>(sphere->createCubeTextureMesh(halfBright)),
+         {-1, -1, -1},
+         {1, 1, 1}},
     };
     for (const auto& [name, shape, low, high] : cases) {
         ASSERT_NE(shape, nullptr) << name;
@@ -119,11 +122,11 @@ TEST_F(Shapes, HaveTheirBounds) {
 }
 
 TEST_F(Shapes, ArePickedByFacesAndByEdges) {
-    const Owned<IAuxGeometry> box(manager.createBox({1, 1, 1})), capsule(manager.createCapsule(1, 4, 8));
+    const ReleasePtr<IAuxGeometry> box(manager.createBox({1, 1, 1})), capsule(manager.createCapsule(1, 4, 8));
     const CMatrix placements[] = {{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {10, 0, 0}}},
                                   {{{0, 0, 1}, {0, 1, 0}, {-1, 0, 0}, {10, 0, 9}}}};
     IAuxGeometry* parts[] = {manager.createBox({1, 1, 1}), manager.createBox({1, 1, 3})};
-    const Owned<IAuxGeometry> both(manager.createComplex(2, parts, placements));
+    const ReleasePtr<IAuxGeometry> both(manager.createComplex(2, parts, placements));
     const struct {
         const char* name;
         IAuxGeometry* shape;
@@ -157,8 +160,8 @@ TEST_F(Shapes, EdgesComeInGroups) {
     square.points = {{5, 0, 0}, {6, 0, 0}, {6, 1, 0}, {5, 1, 0}};
     square.edges = {0, 1, 1, 2, 2, 3, 3, 0};
     IEdgeMesh* meshes[] = {&triangle, &square};
-    const Owned<IAuxGeometryEdges> edges(manager.createEdgesFromMeshes(2, meshes));
-    const Owned<CDrawing> drawing = startDrawing();
+    const ReleasePtr<IAuxGeometryEdges> edges(manager.createEdgesFromMeshes(2, meshes));
+    const ReleasePtr<CDrawing> drawing = startDrawing();
     const auto draws = [&](auto&& draw) {
         kit.device.takeCalls();
         draw();
@@ -177,7 +180,7 @@ TEST_F(Shapes, EdgesComeInGroups) {
     EXPECT_FALSE(edges->pick({{5.5f, 0.5f, -4}, {0, 0, 1}}, &distance));
 
     CAabb3D bounds;
-    Owned<IAuxGeometryEdges>(manager.createCircles(2, 16))->getBounds(&bounds);
+    ReleasePtr<IAuxGeometryEdges>(manager.createCircles(2, 16))->getBounds(&bounds);
     EXPECT_LT(length(bounds.extents - CVector3{2, 2, 2}), 1e-5f);
     const uint32_t nowhere[] = {0, 3}, one = 1;
     EXPECT_EQ(manager.createEdges(3, triangle.getPoints(), nowhere, 1, &one), nullptr);
@@ -186,13 +189,13 @@ TEST_F(Shapes, EdgesComeInGroups) {
 
 TEST_F(Shapes, SurviveAShortageOfVideoMemory) {
     devicehooks::failCreations(devicehooks::Kind::vertexBuffer, 1);
-    EXPECT_NE(Owned<IAuxGeometry>(manager.createArrow(1, 1, 1, 1, true)), nullptr);
+    EXPECT_NE(ReleasePtr<IAuxGeometry>(manager.createArrow(1, 1, 1, 1, true)), nullptr);
 }
 
 // Afterwards the device has the states that other drawing expects, whatever it had before.
 TEST_F(Shapes, PutFixedStatesBack) {
-    const Owned<IAuxGeometry> box(manager.createBox({1, 1, 1}));
-    const Owned<CDrawing> drawing = startDrawing();
+    const ReleasePtr<IAuxGeometry> box(manager.createBox({1, 1, 1}));
+    const ReleasePtr<CDrawing> drawing = startDrawing();
     IDirect3DDevice9& device = *kit.device.device();
     const CVector3 points[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
     const struct {
@@ -222,7 +225,7 @@ TEST_F(Shapes, PutFixedStatesBack) {
 }
 
 TEST_F(ShapePictures, ShowAllKinds) {
-    const Owned<CDrawing> drawing = startDrawing();
+    const ReleasePtr<CDrawing> drawing = startDrawing();
     kit.clear(0xFF203040);
     kit.device.device()->Clear(0, nullptr, D3DCLEAR_ZBUFFER, 0, 1, 0);
     kit.device.device()->BeginScene();
@@ -239,9 +242,9 @@ TEST_F(ShapePictures, ShowAllKinds) {
     lit(manager.createCylinder(1, 0.5f, 0), {{{1, 0, 0}, {0, 0, -1}, {0, 1, 0}, {1.8f, -0.7f, -2}}},
         {0.8f, 0.4f, 0.9f});
 
-    const Owned<IAuxGeometry> wire(manager.createSphere(0.9f, 8));
+    const ReleasePtr<IAuxGeometry> wire(manager.createSphere(0.9f, 8));
     wire->draw(drawing.get(), {0.9f, 0.9f, 0.9f}, at(-3, 1.5f, 2), true);
-    const Owned<IAuxGeometryEdges> circles(manager.createCircles(1.05f, 32));
+    const ReleasePtr<IAuxGeometryEdges> circles(manager.createCircles(1.05f, 32));
     circles->draw(drawing.get(), {1, 1, 1}, at(-2, 0, 0));
     drawing->drawObbCorners({{0, 0, 0}, {1, 1, 1}}, {1, 1, 1}, 0.5f, DepthMode::standard);
     for (int i = -4; i <= 4; ++i) {

@@ -300,8 +300,7 @@ TEST(AdditionalInfo, DescribesTheFile) {
     AddingKit kit;
     TestImage flat(kit.flatImage(red, 8, 4, 3, D3DFMT_DXT5)), cube(kit.cubeImage(blue, 8));
     const auto describe = [&](uint64_t identifier) {
-        return std::unique_ptr<ITexAdditionalInfo, ReleaseGeneric>(
-            kit.library->getTextureInfo(identifier)->getAdditionalInfo());
+        return ReleasePtr<ITexAdditionalInfo>(kit.library->getTextureInfo(identifier)->getAdditionalInfo());
     };
     const auto text = [](ITexAdditionalInfo& info) {
         std::string file, format;

@@ -113,7 +113,7 @@ TEST(RenderImages, ComeFromTheLibraryOrFromFiles) {
     TestHost host;
     TextureKit kit;
     const auto write = [&](const WChar* path, const std::string& bytes) {
-        const std::unique_ptr<IVfsWriter, ReleaseGeneric> file(host.files.openWriter(path, true));
+        const ReleasePtr<IVfsWriter> file(host.files.openWriter(path, true));
         ASSERT_TRUE(file->write(bytes.data(), static_cast<uint32_t>(bytes.size())) && file->flush());
     };
     write(u"tex/library.xml", "<Textures><Texture ID='RS' Filename='listed'/></Textures>");

@@ -143,7 +143,7 @@ TEST(TextureLibrary, EnumeratesWhileItChanges) {
     auto library = kit.open(
         "<Texture ID='RS' Filename='a'/><Texture ID='RT' Filename='b'/>"
         "<Texture ID='RU' Filename='c'/>");
-    const std::unique_ptr<ILibTextureEnum, ReleaseGeneric> textures(library->createEnumerator());
+    const ReleasePtr<ILibTextureEnum> textures(library->createEnumerator());
     uint64_t identifier = 0;
     textures->next()->getID(&identifier);
     EXPECT_EQ(identifier, 1000u);

@@ -19,9 +19,9 @@ HRESULT compileText(const hlsl::Request& request, ID3DXBuffer** code, ID3DXBuffe
     if (messages) *messages = nullptr;
     if (constants) *constants = nullptr;
     const hlsl::Result result = hlsl::compile(request);
-    if (messages && !result.messages.empty()) *messages = makeBuffer(result.messages).detach();
+    if (messages && !result.messages.empty()) *messages = platform::makeBuffer(result.messages).detach();
     if (result.tokens.empty()) return D3DXERR_INVALIDDATA;
-    if (code) *code = makeBuffer(std::as_bytes(std::span(result.tokens))).detach();
+    if (code) *code = platform::makeBuffer(std::as_bytes(std::span(result.tokens))).detach();
     return constants ? D3DXGetShaderConstantTable(result.tokens.data(), constants) : D3D_OK;
 }
 
