@@ -20,7 +20,7 @@ bool touchesLeaf(const CABTree& tree, uint32_t reference, const CBounds3D& bound
 void checkStoredTree(const CABTree& tree) {
     const size_t nodeCount = tree.nodes.size();
     if (tree.leaves.size() != nodeCount + 1 && nodeCount + tree.leaves.size() > 0) throw read_error();
-    StoredTreeCheck check(nodeCount + tree.leaves.size());
+    StoredTreeCheck check(nodeCount + tree.leaves.size(), CABTree::maxDepth);
     for (size_t i = 0; i < nodeCount; ++i) {
         for (const uint32_t child : tree.nodes[i].children) check.addChild(i, child);
         if (tree.nodes[i].axis > 2) throw read_error();

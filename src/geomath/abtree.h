@@ -12,6 +12,8 @@ struct CABTree {
         CAabb3D box;  // around what is in it
     };
 
+    static constexpr uint16_t maxDepth = 4096;
+
     CAabb3D box;
     std::vector<ABTreeNode> nodes;
     std::vector<Leaf> leaves;

@@ -11,7 +11,7 @@ struct StoredNode {
 static_assert(sizeof(StoredNode) == 24 && sizeof(CPlane3D) == 16);
 
 void checkStoredTree(const CBSPTree& tree) {
-    StoredTreeCheck check(tree.nodes.size() + tree.leaves.size());
+    StoredTreeCheck check(tree.nodes.size() + tree.leaves.size(), CBSPTree::maxDepth);
     for (size_t i = 0; i < tree.nodes.size(); ++i) {
         for (const int32_t child : {tree.nodes[i].front, tree.nodes[i].back}) {
             if (child != CBSPTree::outside) check.addChild(i, static_cast<uint32_t>(child));

@@ -7,6 +7,7 @@
 // and leaves has nothing inside.
 struct CBSPTree {
     static constexpr int32_t outside = -1;
+    static constexpr uint16_t maxDepth = 16384;  // volumes that are almost convex get as deep as they have faces
 
     // A child is a node, or nodes.size() + the number of a leaf, or `outside`.
     struct Node {

@@ -1,7 +1,5 @@
 #include "geomath/abtree.h"
 
-#include "geomath/storedtree.h"
-
 #include <array>
 
 // Both kinds of tree try many cuts for each part and take the best. Instead of sorting all items anew for each cut, one
@@ -171,7 +169,7 @@ private:
 std::optional<ABTreeCut> cutPoints(std::span<Point> points, const CBounds3D& box, unsigned depth) {
     constexpr size_t maxLeafSize = 20;
     constexpr int cutCount = 64;
-    if (points.size() <= maxLeafSize || depth == StoredTreeCheck::maxDepth) return {};
+    if (points.size() <= maxLeafSize || depth == CABTree::maxDepth) return {};
     const auto isFirst = [&](const Point& point) { return point.position == points.front().position; };
     if (std::ranges::all_of(points, isFirst)) return {};
 

@@ -1,6 +1,5 @@
 #include "geomath/bsptree.h"
 #include "geomath/exactspace.h"
-#include "geomath/storedtree.h"
 
 #include <array>
 #include <stdexcept>
@@ -16,12 +15,17 @@ public:
     CBSPTreeBuilder(std::span<const CVector3> vertices, std::span<const std::span<const uint32_t>> faces) {
         addFaces(vertices, faces);
         // A stack, as a convex volume has as many parts behind each other as it has faces.
-        std::vector<Part> open;
-        open.push_back({groupPolygons(), 0, noParent, 0});
+        std::vector<Part> open = {wholeSpace()};
         while (!open.empty()) {
             const Part part = std::move(open.back());
             open.pop_back();
-            cut(part, open);
+            if (part.groups.empty()) {
+                place(part, part.side == 0 ? outside : inside);
+                continue;
+            }
+            auto [front, behind] = cut(part);
+            open.push_back(std::move(behind));
+            open.push_back(std::move(front));
         }
     }
 
@@ -42,16 +46,22 @@ private:
     // behind (2), on both sides (3).
     struct Group {
         uint32_t plane;
-        std::vector<uint32_t> polygons;
-        std::array<uint32_t, 4> sides = {};
+        uint32_t size;
+        std::array<uint32_t, 4> sides;
     };
 
-    // Of space, with the polygons in it.
+    // Of space, with what is in it.
     struct Part {
-        std::vector<Group> groups;
-        unsigned depth;
         uint32_t parent;
         int side;  // of the parent: 0 in front, 1 behind
+        unsigned depth;
+        std::vector<Group> groups = {};
+        std::vector<uint32_t> polygons = {};  // group by group
+
+        void add(uint32_t polygon) {
+            polygons.push_back(polygon);
+            ++groups.back().size;
+        }
     };
 
     struct Node {
@@ -61,9 +71,9 @@ private:
 
     void addFaces(std::span<const CVector3> vertices, std::span<const std::span<const uint32_t>> faces);
     uint32_t addPolygon(uint32_t plane, std::vector<uint32_t> corners);
-    std::vector<Group> groupPolygons();
-    void cut(const Part& part, std::vector<Part>& open);
-    size_t chooseGroup(const Part& part) const;
+    Part wholeSpace() const;
+    std::array<Part, 2> cut(const Part& part);
+    const Group& chooseGroup(const Part& part) const;
     std::array<std::vector<uint32_t>, 2> splitCorners(uint32_t plane, const std::vector<uint32_t>& corners);
     CPlane3D nodePlane(uint32_t plane) const;
 
@@ -76,6 +86,10 @@ private:
             sides |= (side > 0 ? 1 : 0) | (side < 0 ? 2 : 0);
         }
         return sides;
+    }
+
+    void place(const Part& part, int32_t node) {
+        (part.parent == noParent ? root_ : nodes_[part.parent].children[part.side]) = node;
     }
 
     void countSides(Group& group, std::span<const uint32_t> polygons, int step) const {
@@ -128,94 +142,87 @@ uint32_t CBSPTreeBuilder::addPolygon(uint32_t plane, std::vector<uint32_t> corne
     return static_cast<uint32_t>(polygons_.size() - 1);
 }
 
-// The largest group first.
-std::vector<CBSPTreeBuilder::Group> CBSPTreeBuilder::groupPolygons() {
-    std::vector<Group> groups;
-    std::vector<uint32_t> all;
+// The largest group comes first.
+CBSPTreeBuilder::Part CBSPTreeBuilder::wholeSpace() const {
+    std::vector<std::vector<uint32_t>> groups;  // planes are numbered in the order in which faces need them
     for (uint32_t i = 0; i < polygons_.size(); ++i) {
-        // Planes are numbered in the order in which they first appear.
-        const uint32_t plane = polygons_[i].plane;
-        if (plane == groups.size()) groups.push_back({plane, {}});
-        groups[plane].polygons.push_back(i);
-        all.push_back(i);
+        groups.resize(std::max<size_t>(groups.size(), polygons_[i].plane + 1));
+        groups[polygons_[i].plane].push_back(i);
     }
-    std::ranges::stable_sort(groups, std::greater(), [](const Group& group) { return group.polygons.size(); });
-    for (Group& group : groups) countSides(group, all, 1);
-    return groups;
+    std::ranges::stable_sort(groups, std::greater(), &std::vector<uint32_t>::size);
+
+    Part space = {noParent, 0, 0};
+    for (const std::vector<uint32_t>& group : groups) {
+        space.groups.push_back({polygons_[group.front()].plane, 0, {}});
+        for (const uint32_t polygon : group) space.add(polygon);
+    }
+    for (Group& group : space.groups) countSides(group, space.polygons, 1);
+    return space;
 }
 
 // Near the root halves of equal size count most, further down it matters more to leave polygons whole.
-size_t CBSPTreeBuilder::chooseGroup(const Part& part) const {
+const CBSPTreeBuilder::Group& CBSPTreeBuilder::chooseGroup(const Part& part) const {
     constexpr float weightPerLevel = 0.8f;
     const long double weight = std::pow(static_cast<long double>(weightPerLevel), part.depth);
-    size_t best = 0;
-    float bestCost = std::numeric_limits<float>::infinity();
-    for (size_t i = 0; i < part.groups.size(); ++i) {
-        const auto& [plane, polygons, sides] = part.groups[i];
-        const auto& [flat, front, behind, crossed] = sides;
-        const uint32_t unevenness = std::max(front, behind) - std::min(front, behind) + (flat - polygons.size()) % 2;
-        const auto cost = static_cast<float>(weight * unevenness + (1 - weight) * crossed);
-        if (cost >= bestCost) continue;
-        best = i;
-        bestCost = cost;
-    }
-    return best;
+    const auto cost = [weight](const Group& group) {
+        const auto& [flat, front, behind, crossed] = group.sides;
+        const uint32_t unevenness = std::max(front, behind) - std::min(front, behind) + (flat - group.size) % 2;
+        return static_cast<float>(weight * unevenness + (1 - weight) * crossed);
+    };
+    return *std::ranges::min_element(part.groups, {}, cost);
 }
 
-void CBSPTreeBuilder::cut(const Part& part, std::vector<Part>& open) {
-    int32_t& place = part.parent == noParent ? root_ : nodes_[part.parent].children[part.side];
-    if (part.groups.empty()) {
-        place = part.side == 0 ? outside : inside;
-        return;
-    }
-    const Group& chosen = part.groups[chooseGroup(part)];
+std::array<CBSPTreeBuilder::Part, 2> CBSPTreeBuilder::cut(const Part& part) {
+    const Group& chosen = chooseGroup(part);
     const auto node = static_cast<uint32_t>(nodes_.size());
-    place = static_cast<int32_t>(node);
     nodes_.push_back({nodePlane(chosen.plane), {}});
+    place(part, static_cast<int32_t>(node));
 
-    std::vector<Group> groups[2];
-    std::vector<uint32_t> whole[2], pieces[2], gone = chosen.polygons;
+    std::array<Part, 2> halves = {{{node, 0, part.depth + 1}, {node, 1, part.depth + 1}}};
+    std::vector<uint32_t> missing[2], pieces[2];  // what a half does not have of the part, and what it has instead
+    const uint32_t* next = part.polygons.data();
     for (const Group& group : part.groups) {
-        if (&group == &chosen) continue;
-        for (std::vector<Group>& half : groups) half.push_back({group.plane, {}, group.sides});
-        for (const uint32_t polygon : group.polygons) {
+        const std::span polygons(next, group.size);
+        next += group.size;
+        if (&group == &chosen) {
+            for (std::vector<uint32_t>& half : missing) half.insert(half.end(), polygons.begin(), polygons.end());
+            continue;
+        }
+        for (Part& half : halves) half.groups.push_back({group.plane, 0, group.sides});
+        for (const uint32_t polygon : polygons) {
             const unsigned sides = sidesOf(chosen.plane, polygons_[polygon]);
             if (sides == 3) {
                 const auto corners = splitCorners(chosen.plane, polygons_[polygon].corners);
                 for (int side = 0; side < 2; ++side) {
-                    const uint32_t piece = addPolygon(group.plane, corners[side]);
-                    groups[side].back().polygons.push_back(piece);
-                    pieces[side].push_back(piece);
+                    missing[side].push_back(polygon);
+                    pieces[side].push_back(addPolygon(group.plane, corners[side]));
+                    halves[side].add(pieces[side].back());
                 }
-                gone.push_back(polygon);
-            } else {
-                // What lies in the plane bounds the volume behind it, if it faces the same way.
-                const bool behind = sides == 2 || (sides == 0 && space_.sameDirection(group.plane, chosen.plane));
-                groups[behind].back().polygons.push_back(polygon);
-                whole[behind].push_back(polygon);
+                continue;
             }
+            // What lies in the plane bounds the volume behind it, if it faces the same way.
+            const bool behind = sides == 2 || (sides == 0 && space_.sameDirection(group.plane, chosen.plane));
+            halves[behind].add(polygon);
+            missing[!behind].push_back(polygon);
         }
-        for (std::vector<Group>& half : groups) {
-            if (half.back().polygons.empty()) half.pop_back();
+        for (Part& half : halves) {
+            if (half.groups.back().size == 0) half.groups.pop_back();
         }
     }
 
-    // Only the smaller share of the polygons is counted anew: what is here now, or what is no longer here.
     for (int side = 0; side < 2; ++side) {
-        const bool most = whole[side].size() > whole[1 - side].size() + gone.size();
-        for (Group& group : groups[side]) {
-            if (most) {
-                countSides(group, whole[1 - side], -1);
-                countSides(group, gone, -1);
-            } else {
+        const bool countAll = halves[side].polygons.size() < missing[side].size() + pieces[side].size();
+        for (Group& group : halves[side].groups) {
+            if (countAll) {
                 group.sides = {};
-                countSides(group, whole[side], 1);
+                countSides(group, halves[side].polygons, 1);
+            } else {
+                countSides(group, missing[side], -1);
+                countSides(group, pieces[side], 1);
             }
-            countSides(group, pieces[side], 1);
         }
     }
-    open.push_back({std::move(groups[1]), part.depth + 1, node, 1});
-    open.push_back({std::move(groups[0]), part.depth + 1, node, 0});
+    return halves;
 }
 
 std::array<std::vector<uint32_t>, 2> CBSPTreeBuilder::splitCorners(uint32_t plane,
@@ -255,29 +262,31 @@ CBSPTree CBSPTreeBuilder::compile() const {
         int32_t CBSPTree::Node::*place;
         unsigned depth;
     };
+    // One convex cell: planes with nothing but outside in front of them, down to the inside.
+    std::vector<bool> isCell(nodes_.size());
+    for (size_t i = nodes_.size(); i-- > 0;) {
+        const auto& [front, behind] = nodes_[i].children;
+        isCell[i] = front < 0 && (behind < 0 || isCell[behind]);
+    }
+
     CBSPTree tree;
     std::vector<Open> open = {{root_, noParent, nullptr, 0}};
     while (!open.empty()) {
         const auto [node, parent, place, depth] = open.back();
         open.pop_back();
-        if (depth > StoredTreeCheck::maxDepth) throw std::runtime_error("the volume has too many faces");
+        if (depth > CBSPTree::maxDepth) throw std::runtime_error("the volume has too many faces");
 
-        // Planes with nothing but outside in front of them, down to an inside: one convex cell.
-        CBSPTree::Leaf planes;
-        int32_t last = node;
-        for (; last >= 0 && nodes_[last].children[0] < 0; last = nodes_[last].children[1]) {
-            planes.push_back(nodes_[last].plane);
-        }
         int32_t child = outside;
-        if (last >= 0) {
-            child = static_cast<int32_t>(tree.nodes.size());
+        if (node >= 0 && !isCell[node]) {
+            const auto compiled = static_cast<uint32_t>(tree.nodes.size());
+            child = static_cast<int32_t>(compiled);
             tree.nodes.push_back({nodes_[node].plane, 0, 0});
-            const auto compiled = static_cast<uint32_t>(child);
             open.push_back({nodes_[node].children[1], compiled, &CBSPTree::Node::back, depth + 1});
             open.push_back({nodes_[node].children[0], compiled, &CBSPTree::Node::front, depth + 1});
-        } else if (last == inside) {
+        } else if (node != outside) {
             child = inside - static_cast<int32_t>(tree.leaves.size());  // until the number of nodes is known
-            tree.leaves.push_back(std::move(planes));
+            CBSPTree::Leaf& planes = tree.leaves.emplace_back();
+            for (int32_t cut = node; cut >= 0; cut = nodes_[cut].children[1]) planes.push_back(nodes_[cut].plane);
         }
         if (parent != noParent) tree.nodes[parent].*place = child;
     }

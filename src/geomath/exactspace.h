@@ -45,7 +45,8 @@ public:
     // The same for all points around a center, or 0 when some may lie on the other side.
     double sideOfSphere(uint32_t plane, const Point& center, double radius) const {
         const auto [sum, size] = estimate(planes_[plane], center);
-        return std::abs(sum) > radius * planes_[plane].length + size * rounding ? sum : 0;
+        const double reach = radius * planes_[plane].length;
+        return std::abs(sum) > reach + (reach + size) * rounding ? sum : 0;
     }
 
     // Whether two planes that are the same, but for their coefficients, face the same way.

@@ -8,17 +8,16 @@
 // before what is below them, leaves after all nodes.
 class StoredTreeCheck {
 public:
-    // Also what builders keep to: trees are walked by functions that call themselves.
-    static constexpr uint16_t maxDepth = 4096;
-
-    explicit StoredTreeCheck(size_t nodesAndLeaves) : depths_(nodesAndLeaves) {}
+    // Builders keep to the greatest depth too: trees are walked by functions that call themselves.
+    StoredTreeCheck(size_t nodesAndLeaves, uint16_t maxDepth) : depths_(nodesAndLeaves), maxDepth_(maxDepth) {}
 
     void addChild(size_t parent, size_t child) {
         if (child <= parent || child >= depths_.size() || depths_[child] != 0) throw read_error();
         depths_[child] = depths_[parent] + 1;
-        if (depths_[child] > maxDepth) throw read_error();
+        if (depths_[child] > maxDepth_) throw read_error();
     }
 
 private:
     std::vector<uint16_t> depths_;  // 0 for the root, and for what is nobody's child yet
+    uint16_t maxDepth_;
 };

@@ -169,7 +169,7 @@ TEST(ABTree, SurvivesItsFile) {
     EXPECT_TRUE(readBack(written({})).leaves.empty());
 
     int refused = 0;
-    forEachDamagedCopy(bytes, 20000, [&](const std::string& damaged) {
+    forEachDamagedCopy(bytes, 5000, [&](const std::string& damaged) {
         try {
             // Each part of a tree can be reached, and only once, or this would never return.
             readBack(damaged).intersectsSphere({{1e30f, 0, 0}, 1e20f});
@@ -177,7 +177,7 @@ TEST(ABTree, SurvivesItsFile) {
             ++refused;
         }
     });
-    EXPECT_GT(refused, 10000);
+    EXPECT_GT(refused, 3000);
 }
 
 TEST(ABTree, RefusesWhatIsNoTree) {

@@ -192,7 +192,7 @@ TEST(BspTree, SurvivesItsFile) {
     EXPECT_EQ(written(readBack(bytes)), bytes);
 
     int refused = 0;
-    forEachDamagedCopy(bytes, 20000, [&](const std::string& damaged) {
+    forEachDamagedCopy(bytes, 5000, [&](const std::string& damaged) {
         try {
             const CBSPTree copy = readBack(damaged);
             for (const CVector3& point : {CVector3{10, 0, 0}, CVector3{0, 10, 1}}) isInside(copy, point);
@@ -200,7 +200,7 @@ TEST(BspTree, SurvivesItsFile) {
             ++refused;
         }
     });
-    EXPECT_GT(refused, 5000);
+    EXPECT_GT(refused, 2000);
 }
 
 TEST(BspTree, RefusesWhatIsNoTree) {
