@@ -212,6 +212,10 @@ TEST(ImageComposer, PlacesItsImages) {
     const IC_ROTATION turned = {.angle = quarter}, still = {.angle = 0, .offsetX = 3};
     EXPECT_TRUE(matches(draw(nullptr, false, &turned), expect([](int x, int y) { return noise(3 - y, x); })));
     EXPECT_TRUE(matches(draw(nullptr, false, &still), expect(noise)));
+
+    const IC_IMAGE none[1] = {};
+    EXPECT_TRUE(matches(kit.picture(2, 2, [&] { composer->render({.images = none}); }),
+                        computePicture(2, 2, [](int, int) { return 0xFF000000; })));
 }
 
 TEST(ImageComposer, TellsWhichGraphsMakeNoShader) {
@@ -278,6 +282,10 @@ TEST(ImageComposer, KeepsItsShadersAndMistrustsThem) {
     };
     for (size_t length = 0; length < record.size(); ++length) drawFrom(record.substr(0, length));
     EXPECT_EQ(made(), static_cast<long>(1 + record.size()));
+    std::string lost = record;
+    lost[2] = 1;  // a number that no shader has
+    drawFrom(lost);
+    EXPECT_EQ(made(), static_cast<long>(2 + record.size()));
     for (size_t i = 21; i < record.size(); ++i)
         for (const char value : {'\0', '\3', '\x7F', '\x80', '\xFF'}) {
             std::string damaged = record;
