@@ -79,7 +79,7 @@ public:
     // Video memory may run out on the way, and all other objects with it give up their buffers: the caller holds a
     // reference of its own, and looks up again afterwards what it got from others.
     void resize(uint32_t size, bool keepCapacity = false) {
-        if (size == this->size_) return;
+        if (size == this->size_ && this->resource_) return;
         const uint32_t capacity = this->capacity_;
         if (size > capacity)
             recreate(grownCapacity(capacity, size));

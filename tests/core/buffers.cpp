@@ -45,6 +45,20 @@ TEST(DynamicBuffer, DoublesWhenItIsTooSmallAndShrinksBelowHalf) {
     }
 }
 
+TEST(DynamicBuffer, IsMadeByTheNextResizeAfterOneThatFailed) {
+    TestDevice device;
+    CVBManager manager(device);
+    const auto buffer = manager.createDynamic(100);
+    devicehooks::loseDevice(device.device());
+    buffer->resize(300);
+    EXPECT_EQ(buffer->lockDiscard(), nullptr);
+
+    device.discardDeviceObjects();
+    ASSERT_TRUE(device.tryRestoreDevice());
+    buffer->resize(300);
+    EXPECT_NE(buffer->lockDiscard(), nullptr);
+}
+
 TEST(SharedBuffer, IsAsLargeAsTheLargestRequest) {
     TestDevice device;
     CVBManager vertices(device);
