@@ -115,5 +115,12 @@ TEST(Buffers, TellWhyTheyCannotBeMade) {
     TestDevice device;
     CIBManager manager(device);
     EXPECT_EQ(manager.createStatic32(0), nullptr);
-    EXPECT_TRUE(device.logged().contains("can't create static 32-bit index buffer of size 0 (D3DERR_INVALIDCALL)"));
+    const char* const reason = "can't create static 32-bit index buffer of size 0 (D3DERR_INVALIDCALL)";
+    EXPECT_TRUE(device.logged().contains(reason));
+    try {
+        manager.createStatic32OrThrow(0);
+        FAIL();
+    } catch (const BufferError& error) {
+        EXPECT_STREQ(error.what(), reason);
+    }
 }
