@@ -1,12 +1,16 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
+
+struct pollfd;
 
 // What the module needs of the operating system and the standard library does not offer.
 namespace platform {
@@ -45,6 +49,8 @@ public:
     ChildProcess(const ChildProcess&) = delete;
     ChildProcess& operator=(const ChildProcess&) = delete;
 
+    // Ends a child that still runs after this time, counted from now. Who waits for it then goes on.
+    void limitTime(std::chrono::milliseconds limit);
     // Bytes taken: all of them, unless the child no longer reads.
     size_t write(const void* data, size_t size);
     // Bytes delivered; 0 at the end.
@@ -56,12 +62,14 @@ public:
     int wait();
 
 private:
+    bool waitForEvent(std::span<pollfd> events);
     void closePipes();
 
     int input_ = -1;
     int output_ = -1;
     int process_ = -1;
     int ended_ = -1;  // a descriptor that becomes readable when the child ends
+    std::optional<std::chrono::steady_clock::time_point> deadline_;
     std::optional<int> exitCode_;
 };
 

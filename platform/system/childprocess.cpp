@@ -7,6 +7,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <climits>
 #include <csignal>
 #include <stdexcept>
 #include <thread>
@@ -65,6 +67,7 @@ public:
 // Zero, or the reason why there is no child.
 int spawn(const std::filesystem::path& program, const std::vector<std::string>& arguments,
           const std::filesystem::path& folder, int input, int output, int* process) {
+    if (program.empty()) return ENOENT;
     SpawnSettings settings;
     if (input >= 0) posix_spawn_file_actions_adddup2(&settings.actions, input, STDIN_FILENO);
     if (output >= 0) posix_spawn_file_actions_adddup2(&settings.actions, output, STDOUT_FILENO);
@@ -112,6 +115,22 @@ ChildProcess::~ChildProcess() {
     }
 }
 
+void ChildProcess::limitTime(std::chrono::milliseconds limit) {
+    deadline_ = std::chrono::steady_clock::now() + limit;
+}
+
+// False when there is nothing more to wait for: the time is up, and the child is ended.
+bool ChildProcess::waitForEvent(std::span<pollfd> events) {
+    const auto timeLeft = [this] {
+        if (!deadline_) return -1;
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(*deadline_ - std::chrono::steady_clock::now());
+        return static_cast<int>(std::clamp<int64_t>(left.count(), 0, INT_MAX));
+    };
+    const int found = retryInterrupted([&] { return poll(events.data(), events.size(), timeLeft()); });
+    if (found == 0) pidfd_send_signal(ended_, SIGKILL, nullptr, 0);
+    return found > 0;
+}
+
 // The pipes alone do not tell that the child is gone: a program that it left behind may hold them open. So both
 // directions also watch the child itself.
 
@@ -120,7 +139,7 @@ size_t ChildProcess::write(const void* data, size_t size) {
     size_t taken = 0;
     while (taken < size) {
         pollfd events[] = {{input_, POLLOUT, 0}, {ended_, POLLIN, 0}};
-        if (input_ < 0 || retryInterrupted([&] { return poll(events, 2, -1); }) < 0 || events[1].revents) break;
+        if (input_ < 0 || !waitForEvent(events) || events[1].revents) break;
         const ssize_t sent = send(input_, bytes + taken, size - taken, MSG_NOSIGNAL | MSG_DONTWAIT);
         if (sent < 0 && errno != EAGAIN && errno != EINTR) break;
         if (sent > 0) taken += static_cast<size_t>(sent);
@@ -130,7 +149,7 @@ size_t ChildProcess::write(const void* data, size_t size) {
 
 size_t ChildProcess::read(void* data, size_t size) {
     pollfd events[] = {{output_, POLLIN, 0}, {ended_, POLLIN, 0}};
-    if (output_ < 0 || retryInterrupted([&] { return poll(events, 2, -1); }) < 0 || !events[0].revents) return 0;
+    if (output_ < 0 || !waitForEvent(events) || !events[0].revents) return 0;
     const ssize_t delivered = retryInterrupted([&] { return ::read(output_, data, size); });
     return delivered > 0 ? static_cast<size_t>(delivered) : 0;
 }
@@ -146,6 +165,8 @@ void ChildProcess::closePipes() {
 
 int ChildProcess::wait() {
     closePipes();
+    pollfd end[] = {{ended_, POLLIN, 0}};
+    if (deadline_ && !exitCode_) waitForEvent(end);
     if (!exitCode_) exitCode_ = collect(process_);
     return *exitCode_;
 }

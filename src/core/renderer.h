@@ -20,6 +20,7 @@ class CImageComposerLibrary;
 class CPrimarySurface;
 class CRTManager;
 class CStaticShaderDB;
+class CTextureBuilder;
 class CTextureLibrary;
 class CTextureManager;
 class CVBManager;
@@ -215,6 +216,7 @@ private:
     std::vector<ICallback*> callbacks_;
 
     // Each stands on those above it; they end in the reverse order, also when a start-up fails half-way.
+    std::unique_ptr<CTextureBuilder> textureBuilder_;
     std::unique_ptr<CPrimarySurface> primarySurface_;
     std::unique_ptr<VDeclManager> vertexDeclarations_;
     std::unique_ptr<CVBManager> vertexBuffers_;

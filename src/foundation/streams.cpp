@@ -1,5 +1,6 @@
 #include "foundation/streams.h"
 
+#include "foundation/binarystreams.h"
 #include "foundation/errors.h"
 
 #include <system.h>
@@ -64,6 +65,25 @@ std::string fileToMemory(IVfsReader& file) {
 void memoryToFile(IVfsWriter& file, std::string_view bytes) {
     if (bytes.size() > UINT32_MAX) throw write_error();
     if (!file.write(bytes.data(), static_cast<uint32_t>(bytes.size())) || !file.flush()) throw write_error();
+}
+
+void memoryToFile(std::u16string_view nativePath, std::string_view bytes) {
+    const std::filesystem::path target = platform::nativePath(nativePath);
+    std::filesystem::path unfinished = target;
+    unfinished += ".unfinished";
+    File file = openFile(unfinished.u16string(), "wb");
+    if (!file) throw write_error();
+    std::error_code error;
+    try {
+        CWriteStream stream(std::move(file));
+        CSStreamWriter(stream).writeBlock(bytes.data(), bytes.size());
+        stream.finish();
+        std::filesystem::rename(unfinished, target, error);
+        if (error) throw write_error();
+    } catch (const write_error&) {
+        std::filesystem::remove(unfinished, error);
+        throw;
+    }
 }
 
 // Memory

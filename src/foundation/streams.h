@@ -105,3 +105,4 @@ std::string fileToMemory(std::FILE* file);  // from the start, wherever its posi
 // For savers, who make all of a file's content before they open it. Raises write_error, also for what the host notices
 // only when the last byte goes to the disk.
 void memoryToFile(IVfsWriter& file, std::string_view bytes);
+void memoryToFile(std::u16string_view nativePath, std::string_view bytes);  // an older file stays when that fails

@@ -17,7 +17,6 @@ std::nullptr_t absent(const CRenderer& renderer, const std::string& subject, IEr
     return nullptr;
 }
 
-constexpr const char* images = "textures are";
 constexpr const char* particles = "particle systems are";
 constexpr const char* prefabs = "prefabs are";
 constexpr const char* geometry = "geometry is";
@@ -29,9 +28,6 @@ constexpr const char* baking = "light baking is";
 }  // namespace
 
 // clang-format off
-ITextureBuilder* CRenderer::getTextureBuilder() { return absent(*this, images); }
-ITBImage* CRenderer::createImageFromFrontBuffer() { return absent(*this, images); }
-
 IImportSystem* CRenderer::getImportSystem() { return absent(*this, geometry); }
 IEffectLibrary* CRenderer::getEffectLibrary() { return absent(*this, "effects are"); }
 IPrefabManager* CRenderer::getPrefabManager() { return absent(*this, prefabs); }

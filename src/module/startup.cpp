@@ -19,6 +19,7 @@
 #include "overlay/drawing2d.h"
 #include "overlay/fontregistry.h"
 #include "textures/imagecomposerlibrary.h"
+#include "textures/texturebuilder.h"
 #include "textures/texturelibrary.h"
 #include "textures/texturemanager.h"
 
@@ -49,6 +50,7 @@ CRenderer::CRenderer(const Arguments& arguments)
     drawing2D_ = std::make_unique<CDrawing2D>(*this, *quads_, *internals_);
     auxGeometry_ =
         std::make_unique<CAuxGeometryManager>(*this, *internals_, *vertexBuffers_, *indexBuffers_, *textureLibrary_);
+    textures_->setMovingTools(makeMovingTextureTools(*this));
 }
 
 // The rest ends by itself, in the reverse order of the members.
@@ -75,6 +77,7 @@ void CRenderer::logTypeSizes() {
 }
 
 void CRenderer::createManagers() {
+    textureBuilder_ = std::make_unique<CTextureBuilder>(*device());
     primarySurface_ = std::make_unique<CPrimarySurface>(*this, this);
     vertexDeclarations_ = std::make_unique<VDeclManager>(*this);
     createEventQuery({"renderer", 675});
@@ -86,7 +89,8 @@ void CRenderer::createManagers() {
 
 void CRenderer::createLibraries(IXmlReaderNode& configuration) {
     textures_ = std::make_unique<CTextureManager>(*this, *vfs_, configuration);
-    textureLibrary_ = std::make_unique<CTextureLibrary>(*textures_, nullptr, [this] { notifyCallbacks(); });
+    textureLibrary_ =
+        std::make_unique<CTextureLibrary>(*textures_, textureBuilder_.get(), [this] { notifyCallbacks(); });
     composerLibrary_ = std::make_unique<CImageComposerLibrary>(*vfs_);
     fonts_ = std::make_unique<CFontRegistry>(*textures_, *quads_, *internals_);
     renderTargets_ = std::make_unique<CRTManager>(*this);

@@ -2,8 +2,10 @@
 
 #include "core/renderer.h"
 #include "foundation/errors.h"
+#include "textures/builderimage.h"
 #include "textures/imagecomposerbuilder.h"
 #include "textures/renderimages.h"
+#include "textures/texturebuilder.h"
 #include "textures/texturelibrary.h"
 #include "textures/texturemanager.h"
 
@@ -25,6 +27,29 @@ Image* usable(const RendererDevice& device, ComPtr<Image> image) {
 
 ITextureLibrary* CRenderer::getTextureLibrary() {
     return textureLibrary_.get();
+}
+
+ITextureBuilder* CRenderer::getTextureBuilder() {
+    return textureBuilder_.get();
+}
+
+ITBImage* CRenderer::createImageFromFrontBuffer() {
+    const D3DPRESENT_PARAMETERS& screen = presentParameters();
+    if (screen.Windowed) return nullptr;
+    try {
+        const auto picture =
+            createScratchTexture(*device(), screen.BackBufferWidth, screen.BackBufferHeight, D3DFMT_X8R8G8B8);
+        ComPtr<IDirect3DSurface9> front;
+        if (FAILED(device()->CreateOffscreenPlainSurface(screen.BackBufferWidth, screen.BackBufferHeight,
+                                                         D3DFMT_A8R8G8B8, D3DPOOL_SCRATCH, front.put(), nullptr)) ||
+            FAILED(device()->GetFrontBufferData(0, front.get())))
+            return nullptr;
+        StoragePtr storage = createImageStorage(ComPtr<IDirect3DBaseTexture9>(picture.get()));
+        copyTexels(*front, *storage->getSurface(0));
+        return new CTBImage(std::move(storage));
+    } catch (const std::exception&) {
+        return nullptr;
+    }
 }
 
 IImageComposerBuilder* CRenderer::createImageComposerBuilder() {

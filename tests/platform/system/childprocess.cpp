@@ -52,11 +52,13 @@ TEST(ChildProcess, RunsInItsFolderWithItsArguments) {
 TEST(ChildProcess, FailsAtOnceWhenTheProgramIsMissing) {
     const auto descriptors = [] { return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}); };
     const auto before = descriptors();
-    try {
-        ChildProcess child("/no/such/program", {}, {}, true);
-        FAIL() << "started";
-    } catch (const std::runtime_error& error) {
-        EXPECT_STREQ(error.what(), "can't start process");
+    for (const char* program : {"/no/such/program", ""}) {
+        try {
+            ChildProcess child(program, {}, {}, true);
+            FAIL() << "started";
+        } catch (const std::runtime_error& error) {
+            EXPECT_STREQ(error.what(), "can't start process");
+        }
     }
     EXPECT_EQ(descriptors(), before);
 }
@@ -89,6 +91,20 @@ TEST(ChildProcess, MayDieWithoutHarmToTheHost) {
 TEST(ChildProcess, EndsWhenTheHostWaitsForOneThatWaitsForTheHost) {
     EXPECT_EQ(shell("cat >/dev/null; exit 3").wait(), 3);
     EXPECT_NE(shell("cat /dev/zero").wait(), 0) << "nobody reads it any more";
+}
+
+TEST(ChildProcess, IsEndedWhenItsTimeIsUp) {
+    const std::string data(1 << 20, 'x');
+    char answer[16];
+    const auto limited = [] {
+        auto child = std::make_unique<ChildProcess>("/bin/sleep", std::vector<std::string>{"100"},
+                                                    std::filesystem::path(), true);
+        child->limitTime(std::chrono::milliseconds(20));
+        return child;
+    };
+    EXPECT_LT(limited()->write(data.data(), data.size()), data.size());
+    EXPECT_EQ(limited()->read(answer, sizeof answer), 0u);
+    EXPECT_EQ(limited()->wait(), -1);
 }
 
 TEST(ChildProcess, LeavesNoZombieWhenNobodyWaits) {
