@@ -11,11 +11,9 @@ namespace {
 template <int count>
 class CutPositions {
 public:
-    // clang-format off
     CutPositions(float min, float max, auto position) : min_(min), perUnit_((count + 1) / (max - min)) {
         for (int i = 0; i < count; ++i) positions_[i] = static_cast<float>(position(i + 1, max - min, min));
     }
-    // clang-format on
 
     float operator[](int i) const { return positions_[i]; }
 
@@ -136,10 +134,10 @@ private:
     };
 
     static float cost(const CBounds3D& box, int axis, float position, size_t left, size_t right) {
-        const auto weighed = [&](float min, float max, size_t count) {
-            long double sides[] = {(long double){box.max.x} - box.min.x, (long double){box.max.y} - box.min.y,
-                                   (long double){box.max.z} - box.min.z};
-            sides[axis] = (long double){max} - min;
+        using Precise = long double;
+        const auto weighed = [&](Precise min, Precise max, size_t count) {
+            Precise sides[3];
+            for (int i = 0; i < 3; ++i) sides[i] = i == axis ? max - min : Precise{box.max[i]} - box.min[i];
             return (sides[0] * sides[1] + sides[2] * (sides[0] + sides[1])) * count;
         };
         return static_cast<float>(2 *
