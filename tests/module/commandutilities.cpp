@@ -80,9 +80,9 @@ TEST_F(Utilities, TurnSixPicturesIntoOneAroundTheHorizon) {
     ASSERT_EQ(run("sphereMap", "größe.dds höhe"), 0);
 
     ComPtr<IDirect3DTexture9> map;
-    ASSERT_EQ(D3DXCreateTextureFromFileExW(device.get(), (folder / "größe.dds").u16string().c_str(), D3DX_DEFAULT_NONPOW2,
-                                           D3DX_DEFAULT_NONPOW2, 1, 0, D3DFMT_FROM_FILE, D3DPOOL_SCRATCH, D3DX_DEFAULT,
-                                           D3DX_DEFAULT, 0, nullptr, nullptr, map.put()),
+    ASSERT_EQ(D3DXCreateTextureFromFileExW(device.get(), (folder / "größe.dds").u16string().c_str(),
+                                           D3DX_DEFAULT_NONPOW2, D3DX_DEFAULT_NONPOW2, 1, 0, D3DFMT_FROM_FILE,
+                                           D3DPOOL_SCRATCH, D3DX_DEFAULT, D3DX_DEFAULT, 0, nullptr, nullptr, map.put()),
               D3D_OK);
     D3DLOCKED_RECT locked;
     ASSERT_EQ(map->LockRect(0, &locked, nullptr, D3DLOCK_READONLY), D3D_OK);
