@@ -208,13 +208,14 @@ void OpenGLDriver::makeOpaque(const Surface& surface, const RECT& rect) {
 void OpenGLDriver::copy(Surface& source, const RECT& from, Surface& destination, const RECT& to, bool smooth) {
     const bool depth = source.format().uses & image::depth;
     const bool stretched = from.right - from.left != to.right - to.left || from.bottom - from.top != to.bottom - to.top;
-    if (stretched && source.isMultisampled()) {
-        // OpenGL does not scale samples: they become pixels first.
-        ImageShape shape = source.shape();
+    if (stretched && (source.isMultisampled() || destination.isMultisampled())) {
+        // OpenGL does not scale samples: pixels come in between.
+        ImageShape shape = (source.isMultisampled() ? source : destination).shape();
         shape.quality = 0;
         Surface pixels(source.device(), shape, false, Lifetime::AtReset::survives);
-        copy(source, from, pixels, from, false);
-        return copy(pixels, from, destination, to, smooth);
+        const RECT& place = source.isMultisampled() ? from : to;
+        copy(source, from, pixels, place, smooth);
+        return copy(pixels, place, destination, to, smooth);
     }
     open(to);
     const GLuint read = depth ? framebuffers_.find({}, &source) : framebuffers_.find(&source);
