@@ -149,12 +149,15 @@ private:
 std::unique_ptr<DriverImage> OpenGLDriver::createImage(const ImageShape& shape) {
     auto image = std::make_unique<Image>(*context_, framebuffers_, shape);
     if (!image->name()) return nullptr;
-    if (shape.usage & D3DUSAGE_RENDERTARGET) {
+    if (!(shape.usage & D3DUSAGE_RENDERTARGET)) return image;
+    if (image->isRenderbuffer()) {
         open({0, 0, static_cast<LONG>(shape.width), static_cast<LONG>(shape.height)});
-        for (UINT i = 0; i < shape.faces * shape.levels; ++i) {
-            const GLuint framebuffer = framebuffers_.find({*image, i / shape.levels, i % shape.levels});
-            gl::ClearNamedFramebufferfv(framebuffer, GL_COLOR, 0, opaqueBlack);
-        }
+        gl::ClearNamedFramebufferfv(framebuffers_.find({*image, 0, 0}), GL_COLOR, 0, opaqueBlack);
+        return image;
+    }
+    // Without a framebuffer for each level, which costs a software renderer hundreds of times as much.
+    for (UINT level = 0; level < shape.levels; ++level) {
+        gl::ClearTexImage(image->name(), static_cast<GLint>(level), GL_RGBA, GL_FLOAT, opaqueBlack);
     }
     return image;
 }

@@ -173,6 +173,25 @@ TEST_F(DeviceSurfaces, CubesHaveTheirFacesInPlace) {
     }
 }
 
+TEST_F(DeviceSurfaces, AllFacesAndLevelsCanBeDrawnTo) {
+    ComPtr<IDirect3DCubeTexture9> cube;
+    ASSERT_EQ(
+        device->CreateCubeTexture(8, 2, D3DUSAGE_RENDERTARGET, D3DFMT_A8R8G8B8, D3DPOOL_DEFAULT, cube.put(), nullptr),
+        D3D_OK);
+    const auto surfaceAt = [&](int i) {
+        ComPtr<IDirect3DSurface9> surface;
+        cube->GetCubeMapSurface(static_cast<D3DCUBEMAP_FACES>(i / 2), i % 2, surface.put());
+        return surface;
+    };
+    const auto colorOf = [](int i) { return 0xFF001000u * (i + 1) | 0xFF000000; };
+    for (int i = 0; i < 12; ++i) {
+        device->SetRenderTarget(0, surfaceAt(i).get());
+        EXPECT_EQ(colorAt(targetPicture(), 3, 3), 0xFF000000u) << "at first, " << i;
+        cover(colorOf(i));
+    }
+    for (int i = 0; i < 12; ++i) EXPECT_EQ(colorAt(takePicture(surfaceAt(i).get()), 3, 3), colorOf(i)) << i;
+}
+
 // Files are read once, and their memory becomes that of the texture.
 TEST_F(DeviceSurfaces, ImagesBecomeTextures) {
     const image::Image picture(*image::findPixelFormat(D3DFMT_A8R8G8B8), 64, 64, 2);
