@@ -11,26 +11,17 @@ float squaredExcess(const CVector3& offset, const CVector3& extents) {
     return dot(excess, excess);
 }
 
-}  // namespace
-
-bool testObbObb(const CObb3D& a, const CObb3D& b) {
-    // As seen from a, which has no direction there.
-    const CObb3D seen = {alongAxes(a, b.center - a.center),
-                         b.extents,
-                         {alongAxes(a, b.axes[0]), alongAxes(a, b.axes[1]), alongAxes(a, b.axes[2])}};
-    return testAabbObb({{}, a.extents}, seen);
-}
-
-// Boxes lie apart if they do along an axis of one of them, or along a line perpendicular to an axis of each.
-bool testAabbObb(const CAabb3D& a, const CObb3D& b) {
-    const CVector3 offset = b.center - a.center, offsetInB = alongAxes(b, offset);
-    const CVector3 reach[] = {absolute(b.axes[0]), absolute(b.axes[1]), absolute(b.axes[2])};
+// Boxes lie apart if they do along an axis of one of them, or along a line perpendicular to an axis of each. The way
+// between their centres is measured along the axes of either, and the axes of b along those of a.
+bool overlap(const CVector3& extentsA, const CVector3& extentsB, const CVector3& wayInA, const CVector3& wayInB,
+             const CVector3 (&axes)[3]) {
+    const CVector3 reach[] = {absolute(axes[0]), absolute(axes[1]), absolute(axes[2])};
     for (int j = 0; j < 3; ++j) {
-        if (std::abs(offsetInB[j]) > b.extents[j] + dot(a.extents, reach[j])) return false;
+        if (std::abs(wayInB[j]) > extentsB[j] + dot(extentsA, reach[j])) return false;
     }
-    const CVector3 around = aabbFromObb(b).extents;
+    const CVector3 around = reach[0] * extentsB.x + reach[1] * extentsB.y + reach[2] * extentsB.z;
     for (int i = 0; i < 3; ++i) {
-        if (std::abs(offset[i]) > a.extents[i] + around[i]) return false;
+        if (std::abs(wayInA[i]) > extentsA[i] + around[i]) return false;
     }
 
     // Lines perpendicular to two axes that are nearly one have no direction to rely on.
@@ -42,14 +33,27 @@ bool testAabbObb(const CAabb3D& a, const CObb3D& b) {
         const int j1 = (j + 1) % 3, j2 = (j + 2) % 3;
         for (int i = 0; i < 3; ++i) {
             const int i1 = (i + 1) % 3, i2 = (i + 2) % 3;
-            const float distance = std::abs(b.axes[j2][i] * offsetInB[j1] - b.axes[j1][i] * offsetInB[j2]);
-            if (distance > a.extents[i1] * reach[j][i2] + a.extents[i2] * reach[j][i1] + b.extents[j1] * reach[j2][i] +
-                               b.extents[j2] * reach[j1][i]) {
+            const float distance = std::abs(axes[j2][i] * wayInB[j1] - axes[j1][i] * wayInB[j2]);
+            if (distance > extentsA[i1] * reach[j][i2] + extentsA[i2] * reach[j][i1] + extentsB[j1] * reach[j2][i] +
+                               extentsB[j2] * reach[j1][i]) {
                 return false;
             }
         }
     }
     return true;
+}
+
+}  // namespace
+
+bool testObbObb(const CObb3D& a, const CObb3D& b) {
+    const CVector3 way = b.center - a.center;
+    return overlap(a.extents, b.extents, alongAxes(a, way), alongAxes(b, way),
+                   {alongAxes(a, b.axes[0]), alongAxes(a, b.axes[1]), alongAxes(a, b.axes[2])});
+}
+
+bool testAabbObb(const CAabb3D& a, const CObb3D& b) {
+    const CVector3 way = b.center - a.center;
+    return overlap(a.extents, b.extents, way, alongAxes(b, way), b.axes);
 }
 
 BoxSeparation findObbObbSeparation(const CObb3D& a, const CObb3D& b) {

@@ -19,8 +19,6 @@ bool testRayBox(const CVector3& direction, const CVector3& offset, const CVector
 
 }  // namespace
 
-// Comparisons ask for what makes a hit, so that NaN makes none.
-
 bool intersectRayPlane(const CPlane3D& plane, const CRay3D& ray, float& distance) {
     const float approach = dot(plane.normal, ray.direction);
     const float height = dot(plane.normal, ray.origin) + plane.d;
@@ -35,6 +33,7 @@ bool intersectRayPlane(const CPlane3D& plane, const CRay3D& ray, float& distance
     return true;
 }
 
+// Each comparison asks for what makes a hit, so that corners that are not finite make none.
 bool intersectRayTriangle(const CRay3D& ray, const CVector3& p0, const CVector3& p1, const CVector3& p2,
                           TriangleHit& hit) {
     const CVector3 edge1 = p1 - p0, edge2 = p2 - p0, offset = ray.origin - p0;

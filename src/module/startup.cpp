@@ -50,6 +50,7 @@ CRenderer::CRenderer(const Arguments& arguments)
     drawing2D_ = std::make_unique<CDrawing2D>(*this, *quads_, *internals_);
     auxGeometry_ =
         std::make_unique<CAuxGeometryManager>(*this, *internals_, *vertexBuffers_, *indexBuffers_, *textureLibrary_);
+    textures_->setMovingTools(makeMovingTextureTools(*this));
 }
 
 // The rest ends by itself, in the reverse order of the members.

@@ -1,17 +1,36 @@
-// Textures whose picture changes. Neither kind is built yet: the library shows in their place that they are missing.
+#include "textures/movingtextures.h"
 
-#include "textures/texturemanager.h"
+#include "core/internalresources.h"
+#include "core/renderer.h"
+#include "core/rendertargetstate.h"
+#include "textures/imagecomposer.h"
+#include "textures/imagecomposerbuilder.h"
 
 namespace renderer {
 
-TexturePtr CTextureManager::loadAnimatedTexture(const WText&, bool) {
-    device_.log("animated textures are not available in this version", 3);
-    return {};
+MovingTextureTools makeMovingTextureTools(CRenderer& renderer) {
+    MovingTextureTools tools;
+    tools.black = renderer.internals().black();
+    tools.renderer = &renderer;
+
+    CImageComposerBuilder graph(renderer);
+    graph.addYUV12Conversion(graph.addImage(0), 0);
+    tools.videoConversion.reset(new CImageComposer(renderer, graph.nodes()));
+
+    graph.clear();
+    graph.addImage(0);
+    graph.addImage(1);
+    graph.addColorInterpolate(0, 0, 1, 0, 0);
+    tools.frameBlend.reset(new CImageComposer(renderer, graph.nodes()));
+    return tools;
 }
 
-TexturePtr CTextureManager::createVideoTexture(const WText&) {
-    device_.log("video textures are not available in this version", 3);
-    return {};
+void composeInto(RendererDevice& device, IDirect3DTexture9& texture, IImageComposer& composer,
+                 const IC_PARAMS& values) {
+    ComPtr<IDirect3DSurface9> target;
+    if (FAILED(texture.GetSurfaceLevel(0, target.put()))) return;
+    const CRenderTargetState state(*device.device());
+    if (SUCCEEDED(device.device()->SetRenderTarget(0, target.get()))) composer.render(values);
 }
 
 }  // namespace renderer

@@ -2,7 +2,10 @@
 
 #include "foundation/types.h"
 #include "foundation/values.h"
+#include "textures/libraryfiles.h"
 #include "textures/texelinfo.h"
+#include "textures/textureanim.h"
+#include "textures/texturevideo.h"
 
 #include <d3dx9.h>
 #include <algorithm>
@@ -30,6 +33,7 @@ CTextureManager::CTextureManager(RendererDevice& device, IVfs& vfs, IXmlReaderNo
       link_(std::make_shared<CTextureManager*>(this)),
       textureQuality_(readQuality(configuration, u"TextureQuality", "invalid value of TextureQuality")),
       lightmapQuality_(readQuality(configuration, u"LightmapQuality", "invalid value of LightmapQuality")),
+      procedural_(loadProceduralTextures(vfs)),
       notFound_(createGenericTexture("Texture not found", green)),
       invalidId_(createGenericTexture("Invalid texture ID", magenta)),
       kindMismatch_{createGenericTexture("2D texture", magenta), createGenericTexture("Cube texture", magenta)} {}
@@ -138,22 +142,73 @@ TexturePtr CTextureManager::loadTextureFile(const WText& name, bool isPrivate) {
     return object;
 }
 
+TexturePtr CTextureManager::loadAnimatedTexture(const WText& name, bool isPrivate) {
+    if (!isPrivate)
+        if (const auto found = animated_.find(name); found != animated_.end()) return TexturePtr(found->second);
+    try {
+        const std::optional<std::string> file = readFile(vfs_, u"tex/" + name);
+        if (!file) return {};
+        const ComPtr texture(new CTextureAnim(*this, *file, isPrivate ? WText() : name));
+        if (!isPrivate) {
+            animated_.emplace(name, texture.get());
+            loadedBytes_ += texture->getMemorySize();
+        }
+        return TexturePtr(texture.get());
+    } catch (const std::runtime_error&) {
+        return {};
+    }
+}
+
+TexturePtr CTextureManager::createVideoTexture(const WText& streamName) {
+    return TexturePtr(new CTextureVideo(*this, streamName));
+}
+
 void CTextureManager::reloadTexture(const WText& name) {
-    const auto found = shared_.find(name);
-    if (found == shared_.end()) return;
-    ComPtr<IDirect3DBaseTexture9> content = readTextureFile(name);
-    if (!content) return;
-    CTexture& texture = *found->second;
+    const auto reload = [&](auto& texture, auto&& load) {
+        const uint32_t before = texture.getMemorySize();
+        load();
+        loadedBytes_ += texture.getMemorySize() - before;
+    };
+    if (const auto found = shared_.find(name); found != shared_.end())
+        if (ComPtr<IDirect3DBaseTexture9> content = readTextureFile(name))
+            reload(*found->second, [&] { found->second->replace(std::move(content)); });
+    if (const auto found = animated_.find(name); found != animated_.end()) {
+        try {
+            if (const std::optional<std::string> file = readFile(vfs_, u"tex/" + name))
+                reload(*found->second, [&] { found->second->load(*file); });
+        } catch (const std::runtime_error&) {
+            // As for all others: what cannot be read changes nothing.
+        }
+    }
+}
+
+template <typename Texture>
+void CTextureManager::forget(std::unordered_map<WText, Texture*>& textures, Texture& texture) {
+    const auto found = textures.find(texture.name());
+    if (found == textures.end() || found->second != &texture) return;
     loadedBytes_ -= texture.getMemorySize();
-    texture.replace(std::move(content));
-    loadedBytes_ += texture.getMemorySize();
+    textures.erase(found);
 }
 
 void CTextureManager::removeTexture(CTexture& texture) {
-    const auto found = shared_.find(texture.name());
-    if (found == shared_.end() || found->second != &texture) return;
-    loadedBytes_ -= texture.getMemorySize();
-    shared_.erase(found);
+    forget(shared_, texture);
+}
+
+void CTextureManager::removeTexture(CTextureAnim& texture) {
+    forget(animated_, texture);
+}
+
+// Textures by name
+
+TexturePtr CTextureManager::getProceduralTexture(std::string_view name) {
+    const auto found = procedural_.find(name);
+    if (found == procedural_.end()) return {};
+    ComPtr<CTextureProcedural>& texture = found->second.texture;
+    if (!texture) {
+        texture = ComPtr(new CTextureProcedural(link_, createProceduralTexture(device_, vfs_, found->second)));
+        proceduralBytes_ += texture->getMemorySize();
+    }
+    return TexturePtr(texture.get());
 }
 
 }  // namespace renderer

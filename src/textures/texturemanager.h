@@ -1,17 +1,20 @@
 #pragma once
 
 #include "core/rendererdevice.h"
-#include "textures/texture.h"
+#include "textures/movingtextures.h"
+#include "textures/proceduraltextures.h"
 
 #include <string_view>
 #include <unordered_map>
 
 namespace renderer {
 
+class CTextureAnim;
+
 // Makes all textures that texture objects show. Files below "tex/" are loaded once, however many show them.
 class CTextureManager {
 public:
-    // Throws std::runtime_error for a quality option that is no number.
+    // Throws std::runtime_error for a quality option that is no number, and without a list of procedural textures.
     CTextureManager(RendererDevice& device, IVfs& vfs, IXmlReaderNode& configuration);
     ~CTextureManager();
     CTextureManager(const CTextureManager&) = delete;
@@ -35,9 +38,16 @@ public:
     // Reads the file again; all who show it show the new content. A file that cannot be read changes nothing.
     void reloadTexture(const WText& name);
 
-    // Textures that move, see movingtextures.cpp. Null when the file is missing or cannot be read.
+    // By its name in "tex/procedural.xml", made now if nobody asked before. Null for a name that is not there.
+    TexturePtr getProceduralTexture(std::string_view name);
+
+    // The same for a file of frames.
     TexturePtr loadAnimatedTexture(const WText& name, bool isPrivate);
+    // Of the host's videos. One that cannot be opened is black.
     TexturePtr createVideoTexture(const WText& streamName);
+    // Until these are set, textures that move stand still.
+    void setMovingTools(MovingTextureTools tools) { movingTools_ = std::move(tools); }
+    const MovingTextureTools& movingTools() const { return movingTools_; }
 
     // Stand-ins that say what is wrong.
     CTextureGeneric& textureNotFoundPlaceholder() { return *notFound_; }
@@ -52,6 +62,7 @@ public:
 
     // Called by textures that end.
     void removeTexture(CTexture& texture);
+    void removeTexture(CTextureAnim& texture);
     void forgetCreatedBytes(uint32_t bytes) { createdBytes_ -= bytes; }
 
 private:
@@ -59,6 +70,8 @@ private:
     ComPtr<IDirect3DBaseTexture9> readTextureFile(const WText& name);
     template <typename Memory>
     ComPtr<IDirect3DBaseTexture9> createFromImage(const Memory& memory, const void* data, uint32_t size);
+    template <typename Texture>
+    void forget(std::unordered_map<WText, Texture*>& textures, Texture& texture);
     TexturePtr createRaw(uint32_t width, uint32_t height, uint32_t levels, DWORD usage, D3DFORMAT format, D3DPOOL pool,
                          CreationSite site);
 
@@ -68,6 +81,9 @@ private:
     uint32_t textureQuality_;
     uint32_t lightmapQuality_;
     std::unordered_map<WText, CTexture*> shared_;
+    std::unordered_map<WText, CTextureAnim*> animated_;
+    MovingTextureTools movingTools_;
+    ProceduralTextures procedural_;
     ComPtr<CTextureGeneric> notFound_, invalidId_, kindMismatch_[2];
     uint32_t loadedBytes_ = 0, proceduralBytes_ = 0, createdBytes_ = 0;
 };

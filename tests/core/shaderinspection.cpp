@@ -65,17 +65,18 @@ TEST(ShaderInspection, ShowsWhatTheRendererHolds) {
         operation(&holder);
         return text;
     };
-    EXPECT_EQ(count(4), 0);
-    constexpr DWORD code[] = {0xFFFF0300, 0x0000FFFF};
-    static_cast<CRenderer&>(*renderer).pixelShaders(1).findOrAddCode(code);
-    EXPECT_EQ(count(4), 1);
+    const int ownShaders = count(4);  // of the renderer, which uses model 3 here
     EXPECT_EQ(count(3), 0);
+    constexpr DWORD code[] = {0xFFFF0200, 0x0000FFFF};
+    static_cast<CRenderer&>(*renderer).pixelShaders(0).findOrAddCode(code);
+    EXPECT_EQ(count(3), 1);
+    EXPECT_EQ(count(4), ownShaders);
     const auto cached = [&](uint32_t kind, uint32_t index) {
         return textOf([&](ISafeString* text) { renderer->disassembleCachedShader(kind, index, false, text); });
     };
-    EXPECT_NE(cached(4, 0).find("ps_3_0"), std::string::npos);
-    EXPECT_EQ(cached(4, 1), "");
-    EXPECT_EQ(cached(4, ~0u), "");
+    EXPECT_NE(cached(3, 0).find("ps_2_0"), std::string::npos);
+    EXPECT_EQ(cached(3, 1), "");
+    EXPECT_EQ(cached(3, ~0u), "");
     EXPECT_EQ(cached(5, 0), "");
     EXPECT_EQ(renderer->createShaderEnumerator(5), nullptr);
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <limits>
 #include <random>
 
 TEST(RayTests, MeetPlanesAhead) {
@@ -45,6 +46,20 @@ TEST(RayTests, MeetTrianglesFromTheirFront) {
         float along = 0;
         EXPECT_EQ(intersectRayTriangleDist(ray, triangle, along), expected);
         EXPECT_FLOAT_EQ(along, distance);
+    }
+}
+
+TEST(RayTests, MissTrianglesThatAreNotFinite) {
+    constexpr float infinity = std::numeric_limits<float>::infinity();
+    for (const float odd : {std::numeric_limits<float>::quiet_NaN(), infinity, -infinity, 1e30f}) {
+        for (int i = 0; i < 9; ++i) {
+            CVector3 triangle[] = {{-1, -1, 0}, {1, -1, 0}, {0, 1, 0}};
+            triangle[i / 3][i % 3] = odd;
+            float distance = 7;
+            if (intersectRayTriangleDist({{0, 0, 3}, {0, 0, -1}}, triangle, distance)) {
+                EXPECT_TRUE(std::isfinite(distance)) << odd << " " << i;
+            }
+        }
     }
 }
 

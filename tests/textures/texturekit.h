@@ -14,9 +14,15 @@ struct TextureKit {
     explicit TextureKit(std::u16string_view configuration = u"<renderer/>",
                         renderer::RendererOptions options = TestDevice::recording(),
                         const renderer::DisplaySettings& display = {.width = 64, .height = 48})
-        : device(options, display),
-          parser(wideToUtf8(configuration)),
-          textures(std::make_unique<renderer::CTextureManager>(device, host.vfs, *parser.getRoot())) {}
+        : device(options, display), parser(wideToUtf8(configuration)) {
+        openWith("<textures/>");
+    }
+
+    // A new manager with these procedural textures.
+    void openWith(std::string_view procedural) {
+        host.write("tex/procedural.xml", procedural);
+        textures = std::make_unique<renderer::CTextureManager>(device, host.vfs, *parser.getRoot());
+    }
 
     // Image files of one colour.
     std::string flatImage(D3DCOLOR color, UINT width = 4, UINT height = 4, UINT levels = 1,

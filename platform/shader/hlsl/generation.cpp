@@ -165,7 +165,10 @@ void Generation::computeChoice(const uint32_t* numbers, int count) {
     emitLanes(Opcode::mov, target.to, pick(1), 1);
     for (size_t i = first; i < program_.instructions.size(); ++i) {
         Instruction& instruction = program_.instructions[i];
-        if (instruction.destination.reg == target.to.reg) instruction.predicate = Source{{RegisterKind::predicate, 0}};
+        const Destination& to = instruction.destination;
+        if (to.reg == target.to.reg && (to.mask & question.mask())) {
+            instruction.predicate = Source{{RegisterKind::predicate, 0}};
+        }
     }
 }
 
@@ -214,8 +217,9 @@ void Generation::computeDot(uint32_t number) {
 void Generation::computeTexture(uint32_t number) {
     const Node& node = graph_.nodes()[number];
     const TextureRead read = static_cast<TextureRead>(node.d >> 8);
-    if (!profile_.isPixel() && read != TextureRead::Level)
+    if (!profile_.isPixel() && read != TextureRead::Level) {
         messages_.limit("a vertex shader reads textures with tex2Dlod");
+    }
     const bool possible = read == TextureRead::Level      ? profile_.major >= 3
                           : read == TextureRead::Gradient ? profile_.gradients
                                                           : profile_.isPixel();

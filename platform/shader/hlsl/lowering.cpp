@@ -406,6 +406,7 @@ bool Lowering::unroll(const Statement& loop) {
     };
     for (uint32_t turns = 0;; ++turns) {
         count(loop.place);
+        const size_t known = conditions.size();
         if (read(looping) == Graph::falsehood) break;
         require(read(looping));
         if (loop.expression && !(loop.testsLast && turns == 0)) {
@@ -420,7 +421,20 @@ bool Lowering::unroll(const Statement& loop) {
             }
             return false;
         }
+        // "for (i = 0; i < count; ++i) sum += weights[i]": the array tells how large the count can be. A turn that
+        // would leave it never comes, and none after it.
+        const size_t kills = on_.kills.size();
+        const bool outerGuess = std::exchange(guesses_, guesses_ || conditions.size() > known);
+        const bool outerLeaves = std::exchange(leavesArray_, false);
         turn(loop);
+        guesses_ = outerGuess;
+        const bool leaves = std::exchange(leavesArray_, outerLeaves);
+        if (leaves && conditions.size() > known) {
+            for (; conditions.size() > known; conditions.pop_back()) leave();
+            on_.kills.resize(kills);
+            break;
+        }
+        leavesArray_ = leavesArray_ || leaves;
     }
     while (!conditions.empty()) {
         const Ref condition = conditions.back();

@@ -149,6 +149,8 @@ private:
     std::vector<uint32_t> loops_;  // for each open loop the slot that tells whether it goes on
     uint32_t loopDepth_ = 0;       // of those that stay
     uint32_t keptLoop_ = 0;        // the innermost of them, as the graph knows it
+    bool guesses_ = false;         // unrolls turns of which nobody knows whether they come
+    bool leavesArray_ = false;     // such a turn reads outside of an array
     uint32_t steps_ = 0;
     uint32_t nesting_ = 0;
 };

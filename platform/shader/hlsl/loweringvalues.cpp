@@ -269,6 +269,10 @@ Lowering::Access Lowering::access(const Expression* expression) {
     if (graph_.isLiteral(index) || index < 2) {
         const float at = index < 2 ? 0 : graph_.valueOf(index);
         if (at < 0 || at >= static_cast<float>(count)) {
+            if (guesses_) {
+                leavesArray_ = true;
+                return result;
+            }
             messages_.error(expression->place, "index " + std::to_string(static_cast<int64_t>(at)) +
                                                    " is outside of '" + describe(whole, names_) + "'");
         }

@@ -1,0 +1,2 @@
+// What glass reflects of the light, seen from the air.
+float4 main(float2 place : POSITION) : COLOR { return 0.04 + 0.96 * pow(1 - place.x, 5); }
