@@ -21,6 +21,8 @@ struct SceneEntry {
 constexpr SceneEntry scenes[] = {
     {"testcard", createTestCard},
     {"shapes", createShapes},
+    {"composer", createComposer},
+    {"textures", createTextures},
 };
 
 constexpr uint32_t width = 1280;

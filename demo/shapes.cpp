@@ -1,25 +1,22 @@
-#include "scene.h"
+#include "hostedscene.h"
 
 #include "geomath/rotation.h"
 #include "geomath/viewfrustum.h"
-#include "host/host.h"
-#include "host/module.h"
-#include "image/png.h"
 #include "norvane/auxgeometry.h"
 #include "norvane/drawing2d.h"
-#include "norvane/font.h"
 #include "scene/camera.h"
+
+#include <system.h>
 
 #include <algorithm>
 #include <array>
 #include <cstdio>
-#include <fstream>
 #include <numbers>
 #include <stdexcept>
 #include <vector>
 
 // Debug shapes under a moving camera, with a map, names and a curve of the frame times over them: all that a game draws
-// to look at itself. It is a host like any other and knows only the public interfaces.
+// to look at itself.
 
 namespace {
 
@@ -45,16 +42,14 @@ CMatrix turnedAt(const CVector3& place, float angle) {
     return {{{c, 0, -s}, {0, 1, 0}, {s, 0, c}, place}};
 }
 
-constexpr ColorRGB background = {0.07f, 0.09f, 0.13f}, shade = {0.04f, 0.05f, 0.08f}, grid = {0.2f, 0.25f, 0.33f};
-constexpr ColorRGB paper = {0.91f, 0.93f, 0.95f};
+constexpr ColorRGB shade = {0.04f, 0.05f, 0.08f}, grid = {0.2f, 0.25f, 0.33f};
 constexpr float ground = -1.3f;
 
-class Shapes final : public Scene {
+class Shapes final : public HostedScene {
 public:
     explicit Shapes(const Display& display);
 
     void draw(double seconds, double frameTime) override;
-    void save(const std::filesystem::path& path) override;
 
 private:
     struct Item {
@@ -63,7 +58,6 @@ private:
         ReleasePtr<IAuxGeometry> shape;
     };
 
-    static std::filesystem::path userFolder();
     void addShapes();
     CVector3 placeOf(size_t item) const;
     void drawWorld(IImageRT& picture, Camera& camera);
@@ -72,10 +66,6 @@ private:
     void drawNames();
     void drawTimes(double frameTime);
 
-    Display display_;
-    host::Module module_;
-    host::Host host_{SAMPLE_DATA, userFolder()};
-    ReleasePtr<IRenderer> renderer_;
     std::vector<Item> items_;
     ReleasePtr<IImageRT> picture_, map_;
     ReleasePtr<IFont> title_, label_;
@@ -84,27 +74,15 @@ private:
     std::array<Point, 120> curve_;  // of the last frame times
 };
 
-// For the caches: they may go at any time.
-std::filesystem::path Shapes::userFolder() {
-    const std::filesystem::path folder = std::filesystem::temp_directory_path() / "norvane_demo";
-    std::filesystem::create_directories(folder);
-    return folder;
-}
-
 Shapes::Shapes(const Display& display)
-    : display_(display), camera_(static_cast<float>(display.width) / static_cast<float>(display.height)), above_(1) {
-    renderer_ = host_.createRenderer(*module_.factory(),
-                                     {.width = display.width, .height = display.height, .vsync = display.window != 0},
-                                     display.window);
-    if (!renderer_)
-        throw std::runtime_error("The renderer does not start: " + platform::toUtf8(host_.sink.texts.back()));
+    : HostedScene(display), camera_(static_cast<float>(display.width) / static_cast<float>(display.height)), above_(1) {
     addShapes();
     // Twice as large as it is shown, so that edges are smooth.
     picture_ = host::owned(renderer_->createImageRT(display.width * 2, display.height * 2, false));
     map_ = host::owned(renderer_->createImageRT(400, 400, false));
-    title_ = host::owned(renderer_->createWindowsFont("Arial", 40, true, false));
-    label_ = host::owned(renderer_->createWindowsFont("Arial", 18, false, false));
-    if (!picture_ || !map_ || !title_ || !label_) throw std::runtime_error("There is not enough memory for pictures");
+    title_ = createFont(40, true);
+    label_ = createFont(18, false);
+    if (!picture_ || !map_) throw std::runtime_error("There is not enough memory for pictures");
     above_.lookAt({0, 12, 0}, {0, 0, 0}, {0, 0, 1});
     curve_.fill({});
 }
@@ -246,18 +224,6 @@ void Shapes::draw(double seconds, double frameTime) {
     title_->drawText(40, 30, u"Debug shapes", nullptr, {paper.r, paper.g, paper.b, 1});
     renderer_->endScene();
     renderer_->getPrimarySurface()->present(nullptr, 0);
-}
-
-void Shapes::save(const std::filesystem::path& path) {
-    std::vector<uint32_t> pixels(size_t{display_.width} * display_.height);
-    if (!renderer_->getPrimarySurface()->readPixels(pixels.data())) throw std::runtime_error("Can't take the picture");
-    image::Picture picture = {display_.width, display_.height, {}};
-    for (const uint32_t pixel : pixels) {
-        for (const int shift : {16, 8, 0}) picture.rgba.push_back(static_cast<uint8_t>(pixel >> shift));
-        picture.rgba.push_back(0xFF);
-    }
-    const std::vector<uint8_t> file = image::writePng(picture);
-    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
 }
 
 }  // namespace

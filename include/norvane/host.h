@@ -5,7 +5,8 @@
 #include <cstdint>
 
 // What the renderer asks of the program that loads it. The host implements these interfaces and passes them to
-// `IFactory::createRenderer`, or to single operations; the folder host/ has an implementation of each.
+// `IFactory::createRenderer`, or to single operations; the folder host/ has an implementation of each, except
+// for videos.
 //
 // Texts are zero-terminated. Pointers that the host hands over are borrowed, unless an operation returns a new object:
 // that one belongs to the renderer, which ends it with `release`.

@@ -13,7 +13,8 @@
 // renderer. Operations named `get...` only lend. A renderer and its objects are used by one thread at a time.
 //
 // How failures show: an operation with an `IErrorSink` reports the reason there and returns null or false; the sink may
-// be null. One without a sink says at its place what it does.
+// be null. One without a sink says at its place what it does; where it says nothing, only a lack of memory stops it,
+// which raises std::bad_alloc.
 
 namespace renderer {
 
@@ -176,7 +177,8 @@ struct IRenderer : IGeneric {
     virtual bool disassembleStaticPixelShader(uint32_t index, bool colorCode, ISafeString* text) = 0;
 
     // Geometry. An identifier of 0 lets the object choose its own. `importData` may be null; otherwise the caller
-    // releases what it receives.
+    // releases what it receives. Saved objects know the prefabs that they were saved with: when one has changed since,
+    // the light baked on it is dropped (`lightingInvalid`), and plants stand where they stood (`prefabsChanged`).
     virtual bool importPrefabRigid(IWOStream* out, IReadStream* source, IMissingTextureCallback* missingTexture,
                                    IErrorSink* sink) = 0;
     virtual bool importPrefabBAnim(IWOStream* out, IReadStream* source, IMissingTextureCallback* missingTexture,
@@ -191,7 +193,7 @@ struct IRenderer : IGeneric {
     virtual IGeometryLevel* loadGeometryLevel(IReadStream* stream, IXmlReaderNode* description, uint32_t identifier,
                                               IErrorSink* sink, IGeneric** importData) = 0;
     virtual IGeometryRigid* loadGeometryRigid(IReadStream* stream, IXmlReaderNode* description, const WChar* prefab,
-                                              uint32_t identifier, bool* flag, IErrorSink* sink,
+                                              uint32_t identifier, bool* lightingInvalid, IErrorSink* sink,
                                               IGeneric** importData) = 0;
     virtual IGeometryRigid* createGeometryRigid(ICompositeGeometry* composite, const WChar* prefab, IErrorSink* sink,
                                                 uint32_t identifier) = 0;
@@ -203,13 +205,13 @@ struct IRenderer : IGeneric {
     virtual IGeometryDetailedObjectStatic* createDetailedObjectStatic(bool bent, IReadStream* source, IErrorSink* sink,
                                                                       IGeneric** importData) = 0;
     virtual IGeometryDetailedObjectStatic* loadDetailedObjectStatic(IReadStream* stream, IXmlReaderNode* description,
-                                                                    uint32_t identifier, bool* flag, IErrorSink* sink,
-                                                                    IGeneric** importData) = 0;
+                                                                    uint32_t identifier, bool* prefabsChanged,
+                                                                    IErrorSink* sink, IGeneric** importData) = 0;
     virtual IGeometryDetailedObjectAnim* createDetailedObjectAnim(bool bent, IReadStream* source, IErrorSink* sink,
                                                                   IGeneric** importData) = 0;
     virtual IGeometryDetailedObjectAnim* loadDetailedObjectAnim(IReadStream* stream, IXmlReaderNode* description,
-                                                                uint32_t identifier, bool* flag, IErrorSink* sink,
-                                                                IGeneric** importData) = 0;
+                                                                uint32_t identifier, bool* prefabsChanged,
+                                                                IErrorSink* sink, IGeneric** importData) = 0;
     virtual IGeometryBillboard* createGeometryBillboard(uint64_t texture) = 0;
     virtual IGeometryDynamic* loadGeometryDynamic(IReadStream* stream, IXmlReaderNode* description, uint32_t identifier,
                                                   IErrorSink* sink) = 0;
@@ -233,7 +235,8 @@ struct IRenderer : IGeneric {
     virtual ILightFake* createLightFake(const CVector3& position, const ColorRGB& color, float range,
                                         uint32_t identifier) = 0;
     virtual ILightingGrid* loadLightingGrid(IReadStream* stream, IErrorSink* sink) = 0;
-    virtual ILensFlare* createLensFlare(const CVector3& position, bool flag) = 0;
+    // A directional one is infinitely far away; its position is then the direction of its light.
+    virtual ILensFlare* createLensFlare(const CVector3& position, bool directional) = 0;
     virtual ISceneRender* createSceneRender(uint32_t identifier) = 0;
 
     // Images to draw, and to draw into
@@ -262,7 +265,8 @@ struct IFactory : IGeneric {
     //   hostOpaque     kept, never read
     //   focusWindow    an X11 window; 0 draws without one
     //   configuration  the options: elements "Shaders", "NullDev", "Debug", "HDR", "NoTwoSidedStencil",
-    //                  "NoAutoGenMipmap", "NoOcclusionQuery", "Profile", "TextureQuality", "LightmapQuality"
+    //                  "NoAutoGenMipmap", "NoOcclusionQuery", "Profile", "TextureQuality", "LightmapQuality"; null
+    //                  for none
     virtual IRenderer* createRenderer(IDatabaseService* database, ILogger* logger, IVfs* vfs, void* hostOpaque,
                                       uint32_t focusWindow, bool windowed, const DisplaySettings& settings,
                                       IXmlReaderNode* configuration, IErrorSink* sink) = 0;

@@ -158,6 +158,7 @@ private:
     void makeBuffers(const D3DPRESENT_PARAMETERS& parameters);
     HWND window() const { return parameters_.hDeviceWindow ? parameters_.hDeviceWindow : focusWindow_; }
     void setTarget(Surface* target);
+    bool canDraw() const;
     void draw(const DrawCall& call);
 
     ComPtr<IDirect3D9> direct3D_;

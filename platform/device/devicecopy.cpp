@@ -73,7 +73,8 @@ HRESULT Device::StretchRect(IDirect3DSurface9* from, const RECT* fromRect, IDire
     }
     if (loss_ != Loss::none) return D3D_OK;
     return withinMemory([&] {
-        driver_->copy(source, sourceRect, destination, destinationRect, filter == D3DTEXF_LINEAR);
+        const bool smooth = filter == D3DTEXF_LINEAR && !depth;
+        driver_->copy(source, sourceRect, destination, destinationRect, smooth);
         return D3D_OK;
     });
 }

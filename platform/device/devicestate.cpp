@@ -251,12 +251,17 @@ HRESULT Device::SetIndices(IDirect3DIndexBuffer9* buffer) {
     return D3D_OK;
 }
 
+// There is no fixed lighting pipeline: only vertices in pixels can do without a vertex shader.
+bool Device::canDraw() const {
+    return state_.declaration && (state_.declaration->isTransformed() || state_.vertexShader);
+}
+
 void Device::draw(const DrawCall& call) {
     if (loss_ == Loss::none) driver_->draw(state_, call);
 }
 
 HRESULT Device::DrawPrimitive(D3DPRIMITIVETYPE type, UINT firstVertex, UINT primitives) {
-    if (!state_.declaration || vertexCount(type, primitives) == 0) return D3DERR_INVALIDCALL;
+    if (!canDraw() || vertexCount(type, primitives) == 0) return D3DERR_INVALIDCALL;
     draw({.type = type, .primitives = primitives, .first = firstVertex});
     return D3D_OK;
 }
@@ -264,14 +269,14 @@ HRESULT Device::DrawPrimitive(D3DPRIMITIVETYPE type, UINT firstVertex, UINT prim
 HRESULT Device::DrawIndexedPrimitive(D3DPRIMITIVETYPE type, INT baseVertex, UINT /*minVertex*/, UINT /*vertices*/,
                                      UINT firstIndex, UINT primitives) {
     const uint64_t count = vertexCount(type, primitives);
-    if (!state_.declaration || !state_.indices || count == 0) return D3DERR_INVALIDCALL;
+    if (!canDraw() || !state_.indices || count == 0) return D3DERR_INVALIDCALL;
     if ((firstIndex + count) * state_.indices->bytesPerIndex() > state_.indices->size()) return D3DERR_INVALIDCALL;
     draw({.type = type, .primitives = primitives, .first = firstIndex, .baseVertex = baseVertex, .indexed = true});
     return D3D_OK;
 }
 
 HRESULT Device::DrawPrimitiveUP(D3DPRIMITIVETYPE type, UINT primitives, const void* vertices, UINT stride) {
-    if (!state_.declaration || vertexCount(type, primitives) == 0 || !vertices || stride == 0) {
+    if (!canDraw() || vertexCount(type, primitives) == 0 || !vertices || stride == 0) {
         return D3DERR_INVALIDCALL;
     }
     draw({.type = type, .primitives = primitives, .vertices = vertices, .stride = stride});

@@ -31,8 +31,8 @@ UINT edgeFor(UINT wish, UINT edge) {
 }
 
 UINT levelsFor(UINT wish, const Image& image, UINT width, UINT height) {
-    if (wish == D3DX_FROM_FILE) return image.levels;
     const UINT all = fullLevelCount(width, height);
+    if (wish == D3DX_FROM_FILE) return std::min(image.levels, all);
     return wish == 0 || wish == D3DX_DEFAULT ? all : std::min(wish, all);
 }
 

@@ -79,7 +79,7 @@ public:
     // Video memory may run out on the way, and all other objects with it give up their buffers: the caller holds a
     // reference of its own, and looks up again afterwards what it got from others.
     void resize(uint32_t size, bool keepCapacity = false) {
-        if (size == this->size_) return;
+        if (size == this->size_ && this->resource_) return;
         const uint32_t capacity = this->capacity_;
         if (size > capacity)
             recreate(grownCapacity(capacity, size));
@@ -111,20 +111,37 @@ private:
     CreationSite site_;
 };
 
-// Creates buffers, and logs those that the device refuses.
+// A buffer that the device refuses.
+struct BufferError : std::runtime_error {
+    using runtime_error::runtime_error;
+};
+
+// Throws BufferError, whose text is logged too: `failureText`, the size and the device's reason.
 template <typename Resource>
-std::pair<ComPtr<Resource>, HRESULT> createLoggedBuffer(RendererDevice& device, uint32_t size,
-                                                        const BufferRequest& request, CreationSite site,
-                                                        const char* failureText) {
+ComPtr<Resource> createLoggedBuffer(RendererDevice& device, uint32_t size, const BufferRequest& request,
+                                    CreationSite site, const char* failureText) {
     ComPtr<Resource> buffer;
+    std::string failure;
     const HRESULT result = device.createWithRecovery(
         RendererDevice::Recovery::final, site,
         [&] { return createDeviceBuffer(*device.device(), size, request, buffer); },
-        [&](HRESULT failure) {
-            const char* name = DXGetErrorString9A(failure);
-            device.log(failureText + std::to_string(size) + " (" + (name ? name : "unknown") + ")", 3);
+        [&](HRESULT reason) {
+            const char* name = DXGetErrorString9A(reason);
+            failure = failureText + std::to_string(size) + " (" + (name ? name : "unknown") + ")";
+            device.log(failure, 3);
         });
-    return {std::move(buffer), result};
+    if (FAILED(result)) throw BufferError(failure);
+    return buffer;
+}
+
+// For who can do without the buffer.
+template <typename Create>
+auto nullIfRefused(Create&& create) -> decltype(create()) {
+    try {
+        return create();
+    } catch (const BufferError&) {
+        return nullptr;
+    }
 }
 
 // One dynamic buffer for many users who fill and draw in turn. It is as large as the largest of their requests, and

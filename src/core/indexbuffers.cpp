@@ -19,7 +19,7 @@ CIBManager::CIBManager(RendererDevice& device)
       shared_([this](uint32_t size) { return createDynamic(size); }, 16),
       registration_(device, this) {}
 
-std::shared_ptr<CIndexBuffer> CIBManager::createStatic(uint32_t size, bool writeOnly) {
+std::shared_ptr<CIndexBuffer> CIBManager::createStaticOrThrow(uint32_t size, bool writeOnly) {
     static constexpr Kind writeOnlyKind{{D3DUSAGE_WRITEONLY, D3DFMT_INDEX16, D3DPOOL_DEFAULT},
                                         {"ibmanager", 36},
                                         "can't create write-only static index buffer of size "};
@@ -28,20 +28,20 @@ std::shared_ptr<CIndexBuffer> CIBManager::createStatic(uint32_t size, bool write
     return createStatic(writeOnly ? writeOnlyKind : managedKind, size);
 }
 
-std::shared_ptr<CIndexBuffer> CIBManager::createStatic32(uint32_t size) {
+std::shared_ptr<CIndexBuffer> CIBManager::createStatic32OrThrow(uint32_t size) {
     static constexpr Kind kind{
         {0, D3DFMT_INDEX32, D3DPOOL_MANAGED}, {"ibmanager", 61}, "can't create static 32-bit index buffer of size "};
     return createStatic(kind, size);
 }
 
-std::shared_ptr<CIndexBufferDynamic> CIBManager::createDynamic(uint32_t size) {
+std::shared_ptr<CIndexBufferDynamic> CIBManager::createDynamicOrThrow(uint32_t size) {
     static constexpr Kind kind{{dynamicUsage, D3DFMT_INDEX16, D3DPOOL_DEFAULT},
                                {"ibmanager", 80},
                                "can't create dynamic index buffer of size "};
     return createDynamic(kind, size);
 }
 
-std::shared_ptr<CIndexBufferDynamic> CIBManager::createDynamic32(uint32_t size) {
+std::shared_ptr<CIndexBufferDynamic> CIBManager::createDynamic32OrThrow(uint32_t size) {
     static constexpr Kind kind{{dynamicUsage, D3DFMT_INDEX32, D3DPOOL_DEFAULT},
                                {"ibmanager", 99},
                                "can't create dynamic 32-bit index buffer of size "};
@@ -49,17 +49,16 @@ std::shared_ptr<CIndexBufferDynamic> CIBManager::createDynamic32(uint32_t size) 
 }
 
 std::shared_ptr<CIndexBuffer> CIBManager::createStatic(const Kind& kind, uint32_t size) {
-    auto [buffer, result] =
-        createLoggedBuffer<IDirect3DIndexBuffer9>(device_, size, kind.request, kind.site, kind.failureText);
-    return FAILED(result) ? nullptr : std::make_shared<CIndexBuffer>(total_, std::move(buffer), size);
+    return std::make_shared<CIndexBuffer>(total_, createResource(kind, size), size);
 }
 
 std::shared_ptr<CIndexBufferDynamic> CIBManager::createDynamic(const Kind& kind, uint32_t size) {
-    auto [buffer, result] =
-        createLoggedBuffer<IDirect3DIndexBuffer9>(device_, size, kind.request, kind.site, kind.failureText);
-    if (FAILED(result)) return nullptr;
-    return std::make_shared<CIndexBufferDynamic>(device_, total_, std::move(buffer), size, kind.request,
+    return std::make_shared<CIndexBufferDynamic>(device_, total_, createResource(kind, size), size, kind.request,
                                                  CreationSite{"indexbufferdynamic", 70});
+}
+
+ComPtr<IDirect3DIndexBuffer9> CIBManager::createResource(const Kind& kind, uint32_t size) {
+    return createLoggedBuffer<IDirect3DIndexBuffer9>(device_, size, kind.request, kind.site, kind.failureText);
 }
 
 std::unique_ptr<CIBManager::CDynamicRef> CIBManager::getDynamicRef(uint32_t size) {

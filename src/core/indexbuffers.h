@@ -15,11 +15,25 @@ class CIBManager final : public IDiscardable {
 public:
     explicit CIBManager(RendererDevice& device);
 
-    // Null when the device refuses; the reason is logged. Buffers that are written only are in video memory.
-    std::shared_ptr<CIndexBuffer> createStatic(uint32_t size, bool writeOnly);
-    std::shared_ptr<CIndexBuffer> createStatic32(uint32_t size);
-    std::shared_ptr<CIndexBufferDynamic> createDynamic(uint32_t size);
-    std::shared_ptr<CIndexBufferDynamic> createDynamic32(uint32_t size);
+    // Buffers that are written only are in video memory. What the device refuses raises BufferError; the reason is
+    // logged.
+    std::shared_ptr<CIndexBuffer> createStaticOrThrow(uint32_t size, bool writeOnly);
+    std::shared_ptr<CIndexBuffer> createStatic32OrThrow(uint32_t size);
+    std::shared_ptr<CIndexBufferDynamic> createDynamicOrThrow(uint32_t size);
+    std::shared_ptr<CIndexBufferDynamic> createDynamic32OrThrow(uint32_t size);
+    // Null instead.
+    std::shared_ptr<CIndexBuffer> createStatic(uint32_t size, bool writeOnly) {
+        return nullIfRefused([&] { return createStaticOrThrow(size, writeOnly); });
+    }
+    std::shared_ptr<CIndexBuffer> createStatic32(uint32_t size) {
+        return nullIfRefused([&] { return createStatic32OrThrow(size); });
+    }
+    std::shared_ptr<CIndexBufferDynamic> createDynamic(uint32_t size) {
+        return nullIfRefused([&] { return createDynamicOrThrow(size); });
+    }
+    std::shared_ptr<CIndexBufferDynamic> createDynamic32(uint32_t size) {
+        return nullIfRefused([&] { return createDynamic32OrThrow(size); });
+    }
 
     // A share in the one dynamic buffer that all who fill, draw and forget use together.
     using CDynamicRef = SharedDynamicBuffer<CIndexBufferDynamic>::Request;
@@ -35,6 +49,7 @@ private:
     struct Kind;
     std::shared_ptr<CIndexBuffer> createStatic(const Kind& kind, uint32_t size);
     std::shared_ptr<CIndexBufferDynamic> createDynamic(const Kind& kind, uint32_t size);
+    ComPtr<IDirect3DIndexBuffer9> createResource(const Kind& kind, uint32_t size);
 
     RendererDevice& device_;
     uint64_t total_ = 0;

@@ -139,7 +139,7 @@ public:
     IGeometryLevel* loadGeometryLevel(IReadStream* stream, IXmlReaderNode* description, uint32_t identifier,
                                       IErrorSink* sink, IGeneric** importData) override;
     IGeometryRigid* loadGeometryRigid(IReadStream* stream, IXmlReaderNode* description, const WChar* prefab,
-                                      uint32_t identifier, bool* flag, IErrorSink* sink,
+                                      uint32_t identifier, bool* lightingInvalid, IErrorSink* sink,
                                       IGeneric** importData) override;
     IGeometryRigid* createGeometryRigid(ICompositeGeometry* composite, const WChar* prefab, IErrorSink* sink,
                                         uint32_t identifier) override;
@@ -151,12 +151,12 @@ public:
     IGeometryDetailedObjectStatic* createDetailedObjectStatic(bool bent, IReadStream* source, IErrorSink* sink,
                                                               IGeneric** importData) override;
     IGeometryDetailedObjectStatic* loadDetailedObjectStatic(IReadStream* stream, IXmlReaderNode* description,
-                                                            uint32_t identifier, bool* flag, IErrorSink* sink,
+                                                            uint32_t identifier, bool* prefabsChanged, IErrorSink* sink,
                                                             IGeneric** importData) override;
     IGeometryDetailedObjectAnim* createDetailedObjectAnim(bool bent, IReadStream* source, IErrorSink* sink,
                                                           IGeneric** importData) override;
     IGeometryDetailedObjectAnim* loadDetailedObjectAnim(IReadStream* stream, IXmlReaderNode* description,
-                                                        uint32_t identifier, bool* flag, IErrorSink* sink,
+                                                        uint32_t identifier, bool* prefabsChanged, IErrorSink* sink,
                                                         IGeneric** importData) override;
     IGeometryBillboard* createGeometryBillboard(uint64_t texture) override;
     IGeometryDynamic* loadGeometryDynamic(IReadStream* stream, IXmlReaderNode* description, uint32_t identifier,
@@ -179,7 +179,7 @@ public:
     ILightFake* createLightFake(const CVector3& position, const ColorRGB& color, float range,
                                 uint32_t identifier) override;
     ILightingGrid* loadLightingGrid(IReadStream* stream, IErrorSink* sink) override;
-    ILensFlare* createLensFlare(const CVector3& position, bool flag) override;
+    ILensFlare* createLensFlare(const CVector3& position, bool directional) override;
     ISceneRender* createSceneRender(uint32_t identifier) override;
     IImage* loadImage(const WChar* name, IErrorSink* sink) override;
     IImage* createImage(uint64_t texture, IErrorSink* sink) override;

@@ -1,6 +1,7 @@
 #include "core/shadercompiler.h"
 
 #include "core/profile.h"
+#include "foundation/bytebuffer.h"
 #include "foundation/errors.h"
 #include "foundation/streams.h"
 #include "foundation/text.h"
@@ -47,6 +48,13 @@ ComPtr<ID3DXBuffer> reassemble(ID3DXBuffer& code, DWORD flags) {
     ComPtr<ID3DXBuffer> result;
     D3DXAssembleShader(text.data(), static_cast<UINT>(text.size()), nullptr, nullptr, flags, result.put(), nullptr);
     return result;
+}
+
+// Calls `write` for each place, and tells it whether another one follows.
+template <typename Write>
+void writeList(CByteBuffer& program, std::span<const CShaderCompiler::Constant> places, Write&& write) {
+    if (places.empty()) program.writeValue<uint8_t>(0);
+    for (const CShaderCompiler::Constant& place : places) write(place, &place != &places.back());
 }
 
 }  // namespace
@@ -163,6 +171,25 @@ std::span<const CShaderCompiler::Constant> CShaderCompiler::findConstant(std::st
 bool CShaderCompiler::hasInputSemantic(D3DDECLUSAGE usage, uint32_t index) const {
     return std::ranges::any_of(semantics_, [&](const D3DXSEMANTIC& semantic) {
         return semantic.Usage == static_cast<UINT>(usage) && semantic.UsageIndex == index;
+    });
+}
+
+void writeRegisterList(CByteBuffer& program, std::span<const CShaderCompiler::Constant> constant) {
+    writeList(program, constant, [&](const CShaderCompiler::Constant& place, bool more) {
+        program.writeTaggedShort(place.registerSet, static_cast<uint16_t>(place.registerIndex), more);
+    });
+}
+
+void writeMatrixRegisterList(CByteBuffer& program, std::span<const CShaderCompiler::Constant> matrix) {
+    writeList(program, matrix, [&](const CShaderCompiler::Constant& place, bool more) {
+        program.writeTaggedShortByte(place.registerSet, static_cast<uint16_t>(place.registerIndex),
+                                     static_cast<uint8_t>(place.registerCount), more);
+    });
+}
+
+void writeSamplerList(CByteBuffer& program, std::span<const CShaderCompiler::Constant> samplers) {
+    writeList(program, samplers, [&](const CShaderCompiler::Constant& place, bool more) {
+        program.writeFlaggedIndex(place.registerIndex, more);
     });
 }
 

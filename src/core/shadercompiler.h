@@ -7,6 +7,8 @@
 #include <span>
 #include <string_view>
 
+class CByteBuffer;
+
 namespace renderer {
 
 // The byte code that a D3DX function has made.
@@ -80,5 +82,11 @@ private:
     std::map<std::string, std::vector<Constant>, std::less<>> constants_;
     std::vector<D3DXSEMANTIC> semantics_;
 };
+
+// Write where `findConstant` found something, as the lists that `setConstant` and `setTextureOnSamplers` read. What the
+// code does not use gives an empty list. Matrices have a form of their own.
+void writeRegisterList(CByteBuffer& program, std::span<const CShaderCompiler::Constant> constant);
+void writeMatrixRegisterList(CByteBuffer& program, std::span<const CShaderCompiler::Constant> matrix);
+void writeSamplerList(CByteBuffer& program, std::span<const CShaderCompiler::Constant> samplers);
 
 }  // namespace renderer

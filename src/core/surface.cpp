@@ -173,12 +173,16 @@ void* CPrimarySurface::query(uint32_t wanted) {
     return nullptr;
 }
 
+// Only a lost device takes the back buffer away. When it is video memory that is looked for, the device may be drawing
+// to another target, and would give that one for the back buffer.
 void CPrimarySurface::discard() {
+    if (SUCCEEDED(device_.device()->TestCooperativeLevel())) return;
     color_.reset();
     depth_.reset();
 }
 
 void CPrimarySurface::restore() {
+    if (color_) return;
     device_.device()->GetRenderTarget(0, color_.put());
     device_.device()->GetDepthStencilSurface(depth_.put());
 }

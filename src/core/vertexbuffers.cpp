@@ -9,21 +9,20 @@ CVBManager::CVBManager(RendererDevice& device)
     createQuadCorners();
 }
 
-std::shared_ptr<CVertexBuffer> CVBManager::createStatic(uint32_t size, bool writeOnly) {
+std::shared_ptr<CVertexBuffer> CVBManager::createStaticOrThrow(uint32_t size, bool writeOnly) {
     const BufferRequest request = writeOnly ? BufferRequest{D3DUSAGE_WRITEONLY, D3DFMT_VERTEXDATA, D3DPOOL_DEFAULT}
                                             : BufferRequest{0, D3DFMT_VERTEXDATA, D3DPOOL_MANAGED};
-    auto [buffer, result] =
+    auto buffer =
         createLoggedBuffer<IDirect3DVertexBuffer9>(device_, size, request, {"vbmanager", 44},
                                                    writeOnly ? "can't create write-only static vertex buffer of size "
                                                              : "can't create static vertex buffer of size ");
-    return FAILED(result) ? nullptr : std::make_shared<CVertexBuffer>(total_, std::move(buffer), size);
+    return std::make_shared<CVertexBuffer>(total_, std::move(buffer), size);
 }
 
-std::shared_ptr<CVertexBufferDynamic> CVBManager::createDynamic(uint32_t size) {
+std::shared_ptr<CVertexBufferDynamic> CVBManager::createDynamicOrThrow(uint32_t size) {
     constexpr BufferRequest request{D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY, D3DFMT_VERTEXDATA, D3DPOOL_DEFAULT};
-    auto [buffer, result] = createLoggedBuffer<IDirect3DVertexBuffer9>(device_, size, request, {"vbmanager", 63},
-                                                                       "can't create dynamic vertex buffer of size ");
-    if (FAILED(result)) return nullptr;
+    auto buffer = createLoggedBuffer<IDirect3DVertexBuffer9>(device_, size, request, {"vbmanager", 63},
+                                                             "can't create dynamic vertex buffer of size ");
     return std::make_shared<CVertexBufferDynamic>(device_, total_, std::move(buffer), size, request,
                                                   CreationSite{"vertexbufferdynamic", 70});
 }

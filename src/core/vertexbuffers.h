@@ -13,9 +13,17 @@ class CVBManager final : public IDiscardable {
 public:
     explicit CVBManager(RendererDevice& device);
 
-    // Null when the device refuses; the reason is logged. Buffers that are written only are in video memory.
-    std::shared_ptr<CVertexBuffer> createStatic(uint32_t size, bool writeOnly);
-    std::shared_ptr<CVertexBufferDynamic> createDynamic(uint32_t size);
+    // Buffers that are written only are in video memory. What the device refuses raises BufferError; the reason is
+    // logged.
+    std::shared_ptr<CVertexBuffer> createStaticOrThrow(uint32_t size, bool writeOnly);
+    std::shared_ptr<CVertexBufferDynamic> createDynamicOrThrow(uint32_t size);
+    // Null instead.
+    std::shared_ptr<CVertexBuffer> createStatic(uint32_t size, bool writeOnly) {
+        return nullIfRefused([&] { return createStaticOrThrow(size, writeOnly); });
+    }
+    std::shared_ptr<CVertexBufferDynamic> createDynamic(uint32_t size) {
+        return nullIfRefused([&] { return createDynamicOrThrow(size); });
+    }
 
     // A share in the one dynamic buffer that all who fill, draw and forget use together.
     using CDynamicRef = SharedDynamicBuffer<CVertexBufferDynamic>::Request;

@@ -140,7 +140,9 @@ VDeclManager::Reference VDeclManager::getDeclaration(const CVertexDeclarationDes
     if (found == cache_.end()) {
         ComPtr<IDirect3DVertexDeclaration9> declaration = desc.createD3DDeclaration(device_);
         found = cache_.emplace(desc, nullptr).first;
-        found->second = std::make_shared<Entry>(Entry{*this, found, std::move(declaration), 0, idle_.end(), {}});
+        // An object that was built again to free video memory may have asked for the same one meanwhile.
+        if (!found->second)
+            found->second = std::make_shared<Entry>(Entry{*this, found, std::move(declaration), 0, idle_.end(), {}});
         peak_ = std::max(peak_, cache_.size());
     }
     return Reference(found->second);
@@ -158,10 +160,12 @@ void VDeclManager::releaseDeclaration(Entry& entry) {
 VDeclManager::Reference VDeclManager::getExtendedDeclaration(const Reference& base, uint32_t float2Count,
                                                              uint32_t colorCount) {
     std::vector<Entry::Extension>& extensions = base.entry_->extensions;
-    const auto found = std::ranges::find_if(extensions, [&](const Entry::Extension& extension) {
-        return extension.float2Count == float2Count && extension.colorCount == colorCount;
-    });
-    if (found != extensions.end())
+    const auto find = [&] {
+        return std::ranges::find_if(extensions, [&](const Entry::Extension& extension) {
+            return extension.float2Count == float2Count && extension.colorCount == colorCount;
+        });
+    };
+    if (const auto found = find(); found != extensions.end())
         if (std::shared_ptr<Entry> entry = found->entry.lock()) return Reference(std::move(entry));
 
     CVertexDeclarationDesc desc = base.entry_->position->first;
@@ -175,7 +179,7 @@ VDeclManager::Reference VDeclManager::getExtendedDeclaration(const Reference& ba
                         static_cast<uint8_t>(desc.texCoordCount()));
 
     Reference extended = getDeclaration(desc);
-    if (found != extensions.end())
+    if (const auto found = find(); found != extensions.end())
         found->entry = extended.entry_;
     else
         extensions.push_back({float2Count, colorCount, extended.entry_});

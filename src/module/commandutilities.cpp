@@ -50,7 +50,7 @@ std::string textOf(const ComPtr<ID3DXBuffer>& messages) {
 }
 
 void writeFile(const char* name, std::string_view bytes) {
-    File file = openFile(latin1ToWide(name), "wb");
+    File file = openFile(platform::toUtf16(name), "wb");
     if (!file) throw except::cant_open_file(name);
     CWriteStream stream(std::move(file));
     stream.write(bytes.data(), static_cast<uint32_t>(bytes.size()));
@@ -103,7 +103,7 @@ ComPtr<IDirect3DDevice9> openScratchDevice() {
 }
 
 ComPtr<IDirect3DSurface9> loadFace(IDirect3DDevice9& device, const std::string& name) {
-    const File file = openFile(latin1ToWide(name), "rb");
+    const File file = openFile(platform::toUtf16(name), "rb");
     if (!file) throw except::cant_open_file(name);
     const std::string bytes = fileToMemory(file.get());
     ComPtr<IDirect3DTexture9> texture;
@@ -143,7 +143,7 @@ void mapSphere(const std::vector<std::string>& arguments) {
         for (UINT x = 0; x < width; ++x) row[x] = toARGB(cube.sample(sphereMapDirection(x, y)));
     }
     texture->UnlockRect(0);
-    if (FAILED(D3DXSaveTextureToFileW(latin1ToWide(arguments[0]).c_str(), D3DXIFF_DDS, texture.get(), nullptr)))
+    if (FAILED(D3DXSaveTextureToFileW(platform::toUtf16(arguments[0]).c_str(), D3DXIFF_DDS, texture.get(), nullptr)))
         throw std::runtime_error("error saving texture to file \"" + arguments[0] + "\"");
 }
 

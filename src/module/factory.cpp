@@ -3,6 +3,7 @@
 #include "core/renderer.h"
 #include "foundation/errors.h"
 #include "foundation/values.h"
+#include "foundation/xmlparser.h"
 #include "module/rendererdesc.h"
 
 #include <d3dx9.h>
@@ -31,6 +32,9 @@ public:
                               uint32_t focusWindow, bool windowed, const DisplaySettings& settings,
                               IXmlReaderNode* configuration, IErrorSink* sink) override {
         try {
+            // It is read while the renderer starts, and not kept.
+            const auto noOptions = configuration ? nullptr : std::make_unique<CXmlParser>("<renderer/>");
+            if (noOptions) configuration = noOptions->getRoot();
             return new CRenderer({database, logger, vfs, hostOpaque, focusWindow, windowed, settings, configuration});
         } catch (const RendererDevice::InitError& error) {
             reportError(sink, withResult(error));

@@ -168,18 +168,14 @@ CImageComposer::Record CImageComposer::generate(const ComposerNodes& nodes) {
     const auto writeValueList = [&](const char* name, const std::set<uint8_t>& numbers) {
         for (const auto& [number, registers] : findUsed(name, numbers)) {
             program.writeValue<uint8_t>(number);
-            for (const auto& constant : registers)
-                program.writeTaggedShort(constant.registerSet, static_cast<uint16_t>(constant.registerIndex),
-                                         &constant != &registers.back());
+            writeRegisterList(program, registers);
         }
     };
     const auto images = findUsed("Image", values.images);
     for (const auto& [image, samplers] : images) program.writeValue<uint8_t>(image);
     writeValueList("FloatValue", values.floats);
     writeValueList("ColorValue", values.colors);
-    for (const auto& [image, samplers] : images)
-        for (const auto& sampler : samplers)
-            program.writeFlaggedIndex(sampler.registerIndex, &sampler != &samplers.back());
+    for (const auto& [image, samplers] : images) writeSamplerList(program, samplers);
     record.program = std::move(program.bytes);
 
     record.shaderLevel = chosen->level;

@@ -45,6 +45,20 @@ TEST(DynamicBuffer, DoublesWhenItIsTooSmallAndShrinksBelowHalf) {
     }
 }
 
+TEST(DynamicBuffer, IsMadeByTheNextResizeAfterOneThatFailed) {
+    TestDevice device;
+    CVBManager manager(device);
+    const auto buffer = manager.createDynamic(100);
+    devicehooks::loseDevice(device.device());
+    buffer->resize(300);
+    EXPECT_EQ(buffer->lockDiscard(), nullptr);
+
+    device.discardDeviceObjects();
+    ASSERT_TRUE(device.tryRestoreDevice());
+    buffer->resize(300);
+    EXPECT_NE(buffer->lockDiscard(), nullptr);
+}
+
 TEST(SharedBuffer, IsAsLargeAsTheLargestRequest) {
     TestDevice device;
     CVBManager vertices(device);
@@ -101,5 +115,12 @@ TEST(Buffers, TellWhyTheyCannotBeMade) {
     TestDevice device;
     CIBManager manager(device);
     EXPECT_EQ(manager.createStatic32(0), nullptr);
-    EXPECT_TRUE(device.logged().contains("can't create static 32-bit index buffer of size 0 (D3DERR_INVALIDCALL)"));
+    const char* const reason = "can't create static 32-bit index buffer of size 0 (D3DERR_INVALIDCALL)";
+    EXPECT_TRUE(device.logged().contains(reason));
+    try {
+        manager.createStatic32OrThrow(0);
+        FAIL();
+    } catch (const BufferError& error) {
+        EXPECT_STREQ(error.what(), reason);
+    }
 }

@@ -1,7 +1,9 @@
 #include "core/internalresources.h"
 #include "core/registerlist.h"
 #include "core/screenquads.h"
+#include "core/shadercompiler.h"
 #include "core/testdevice.h"
+#include "foundation/bytebuffer.h"
 
 #include <gtest/gtest.h>
 
@@ -67,6 +69,21 @@ TEST(RegisterLists, SetEveryRegisterThatTheyName) {
               "SetVertexShaderConstantF 10 1 4 7 10\nSetVertexShaderConstantF 11 2 5 8 11\n"
               "SetVertexShaderConstantF 12 3 6 9 12\n");
     EXPECT_EQ(calls({0x81, 4}, true), "SetVertexShaderConstantF 4 1 0 0 1\n");
+}
+
+TEST(RegisterLists, AreWrittenForWhatTheCompilerFound) {
+    using Constant = CShaderCompiler::Constant;
+    const Constant value[] = {{D3DXRS_BOOL, D3DXPT_BOOL, 5, 1}, {D3DXRS_FLOAT4, D3DXPT_BOOL, 7, 1}};
+    const Constant matrix[] = {{D3DXRS_FLOAT4, D3DXPT_FLOAT, 256, 3}};
+    const Constant textures[] = {{D3DXRS_SAMPLER, D3DXPT_SAMPLER2D, 0, 1}, {D3DXRS_SAMPLER, D3DXPT_SAMPLER2D, 2, 1}};
+    CByteBuffer program;
+    writeRegisterList(program, value);
+    writeRegisterList(program, {});
+    writeMatrixRegisterList(program, matrix);
+    writeSamplerList(program, textures);
+    writeSamplerList(program, {});
+    const char expected[] = {'\x83', 5, 0, 1, 7, 0, 0, 1, 0, 1, 3, '\x81', 3, 0};
+    EXPECT_EQ(program.bytes, std::string(expected, sizeof expected));
 }
 
 TEST(RegisterLists, NameSamplers) {

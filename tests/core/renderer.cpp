@@ -38,6 +38,13 @@ TEST(Factory, TellsWhyARendererCannotStart) {
     EXPECT_EQ(host.sink.texts[0], u"invalid Shaders 'legacy' value (0x0, The function completed successfully)");
 }
 
+TEST(Factory, OpensARendererForAHostWithoutOptions) {
+    TestHost host;
+    const TestRendererPtr renderer(factory().createRenderer(&host.services, &host.logger, &host.files, nullptr, 0, true,
+                                                            {.width = 64, .height = 48}, nullptr, &host.sink));
+    EXPECT_TRUE(renderer) << host.failure();
+}
+
 TEST(Renderer, LogsItsStartInOrder) {
     TestHost host;
     const TestRendererPtr renderer = host.createRenderer();

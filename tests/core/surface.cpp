@@ -59,6 +59,26 @@ TEST(PrimarySurface, NoticesThatTheDeviceIsLost) {
     EXPECT_EQ(width, 64u);
 }
 
+// Who looks for video memory gives everything up and builds it again, in the middle of whatever is drawn just then.
+TEST(PrimarySurface, StaysTheBackBufferWhenMemoryRunsOutWhileAnotherTargetIsSet) {
+    TestDevice device;
+    CPrimarySurface surface(device, nullptr);
+    CTargetSurface other(device, nullptr, 8, 8, 0);
+    const auto* const color = surface.getSurface();
+    const auto* const depth = surface.getDepthSurface();
+    device.device()->SetRenderTarget(0, other.getSurface());
+    device.device()->SetDepthStencilSurface(other.getDepthSurface());
+
+    devicehooks::failCreations(devicehooks::Kind::texture, 1);
+    ComPtr<IDirect3DTexture9> texture;
+    device.createWithRecovery(RendererDevice::Recovery::retry, {"test", 1}, [&] {
+        return device.device()->CreateTexture(4, 4, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, texture.put(), nullptr);
+    });
+    ASSERT_TRUE(texture);
+    EXPECT_EQ(surface.getSurface(), color);
+    EXPECT_EQ(surface.getDepthSurface(), depth);
+}
+
 TEST(FormatNames, AreThoseThatToolsShow) {
     EXPECT_EQ(formatName(D3DFMT_X8R8G8B8), "X8R8G8B8");
     EXPECT_EQ(formatName(D3DFMT_DXT5), "DXT5");

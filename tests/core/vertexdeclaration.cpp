@@ -83,6 +83,37 @@ TEST(VertexDeclarations, AreExtendedByStreamsWhileThereIsRoom) {
     EXPECT_FALSE(manager.getExtendedDeclaration(base, 0xFFFFFFFF, 2));
 }
 
+// Who looks for video memory has all objects built again, and they ask for declarations too.
+TEST(VertexDeclarations, AreSharedWithWhoAsksInTheMiddleOfTheirCreation) {
+    struct Geometry final : IDiscardable {
+        Geometry(RendererDevice& device, VDeclManager& manager, const VDeclManager::Reference& base)
+            : manager(manager), base(base), registration(device, this) {}
+        void* query(uint32_t) override { return nullptr; }
+        void discard() override {}
+        void restore() override {
+            for (uint32_t count = 1; count <= 4; ++count)
+                extended.push_back(manager.getExtendedDeclaration(base, count, 0));
+        }
+
+        VDeclManager& manager;
+        VDeclManager::Reference base;
+        std::vector<VDeclManager::Reference> extended;
+        DiscardableRegistration registration;
+    };
+    TestDevice device;
+    VDeclManager manager(device);
+    CVertexDeclarationDesc desc;
+    desc.addElement(0, D3DDECLTYPE_FLOAT3, D3DDECLUSAGE_POSITION, 0);
+    const VDeclManager::Reference base = manager.getDeclaration(desc);
+    const Geometry geometry(device, manager, base);
+
+    devicehooks::failCreations(devicehooks::Kind::any, 1);
+    const VDeclManager::Reference extended = manager.getExtendedDeclaration(base, 1, 0);
+    ASSERT_EQ(geometry.extended.size(), 4u);
+    EXPECT_EQ(extended, geometry.extended[0]);
+    EXPECT_EQ(manager.getExtendedDeclaration(base, 1, 0), extended);
+}
+
 TEST(Semantics, AreReadAndWrittenByName) {
     EXPECT_EQ(semanticName(D3DDECLUSAGE_TEXCOORD, 0), "TEXCOORD0");
     EXPECT_EQ(semanticName(D3DDECLUSAGE_POSITIONT, 0), "");

@@ -67,22 +67,22 @@ TEST_F(Utilities, TurnSixPicturesIntoOneAroundTheHorizon) {
     constexpr Face faces[] = {{"_ft", 0xFF0000}, {"_bk", 0x00FF00}, {"_lt", 0x0000FF},
                               {"_rt", 0xFFFF00}, {"_up", 0x00FFFF}, {"_dn", 0xFF00FF}};
     for (const auto& [suffix, color] : faces) {
-        EXPECT_EQ(run("sphereMap", "map.dds sky"), 1) << "without " << suffix;
+        EXPECT_EQ(run("sphereMap", "größe.dds höhe"), 1) << "without " << suffix;
         ComPtr<IDirect3DTexture9> texture;
         device->CreateTexture(1, 1, 1, 0, D3DFMT_X8R8G8B8, D3DPOOL_SCRATCH, texture.put(), nullptr);
         D3DLOCKED_RECT locked;
         ASSERT_EQ(texture->LockRect(0, &locked, nullptr, 0), D3D_OK);
         *static_cast<D3DCOLOR*>(locked.pBits) = color;
         texture->UnlockRect(0);
-        const std::u16string path = (folder / (std::string("sky") + suffix + ".dds")).u16string();
+        const std::u16string path = (folder / (std::string("höhe") + suffix + ".dds")).u16string();
         ASSERT_EQ(D3DXSaveTextureToFileW(path.c_str(), D3DXIFF_DDS, texture.get(), nullptr), D3D_OK);
     }
-    ASSERT_EQ(run("sphereMap", "map.dds sky"), 0);
+    ASSERT_EQ(run("sphereMap", "größe.dds höhe"), 0);
 
     ComPtr<IDirect3DTexture9> map;
-    ASSERT_EQ(D3DXCreateTextureFromFileExW(device.get(), (folder / "map.dds").u16string().c_str(), D3DX_DEFAULT_NONPOW2,
-                                           D3DX_DEFAULT_NONPOW2, 1, 0, D3DFMT_FROM_FILE, D3DPOOL_SCRATCH, D3DX_DEFAULT,
-                                           D3DX_DEFAULT, 0, nullptr, nullptr, map.put()),
+    ASSERT_EQ(D3DXCreateTextureFromFileExW(device.get(), (folder / "größe.dds").u16string().c_str(),
+                                           D3DX_DEFAULT_NONPOW2, D3DX_DEFAULT_NONPOW2, 1, 0, D3DFMT_FROM_FILE,
+                                           D3DPOOL_SCRATCH, D3DX_DEFAULT, D3DX_DEFAULT, 0, nullptr, nullptr, map.put()),
               D3D_OK);
     D3DLOCKED_RECT locked;
     ASSERT_EQ(map->LockRect(0, &locked, nullptr, D3DLOCK_READONLY), D3D_OK);

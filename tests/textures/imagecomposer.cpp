@@ -212,6 +212,10 @@ TEST(ImageComposer, PlacesItsImages) {
     const IC_ROTATION turned = {.angle = quarter}, still = {.angle = 0, .offsetX = 3};
     EXPECT_TRUE(matches(draw(nullptr, false, &turned), expect([](int x, int y) { return noise(3 - y, x); })));
     EXPECT_TRUE(matches(draw(nullptr, false, &still), expect(noise)));
+
+    const IC_IMAGE none[1] = {};
+    EXPECT_TRUE(matches(kit.picture(2, 2, [&] { composer->render({.images = none}); }),
+                        computePicture(2, 2, [](int, int) { return 0xFF000000; })));
 }
 
 TEST(ImageComposer, TellsWhichGraphsMakeNoShader) {
@@ -278,6 +282,10 @@ TEST(ImageComposer, KeepsItsShadersAndMistrustsThem) {
     };
     for (size_t length = 0; length < record.size(); ++length) drawFrom(record.substr(0, length));
     EXPECT_EQ(made(), static_cast<long>(1 + record.size()));
+    std::string lost = record;
+    lost[2] = 1;  // a number that no shader has
+    drawFrom(lost);
+    EXPECT_EQ(made(), static_cast<long>(2 + record.size()));
     for (size_t i = 21; i < record.size(); ++i)
         for (const char value : {'\0', '\3', '\x7F', '\x80', '\xFF'}) {
             std::string damaged = record;
@@ -402,4 +410,45 @@ TEST(ComposerLibrary, JoinsNodesOfEveryKind) {
         EXPECT_EQ(wideToUtf8(error), test.error ? test.error : "");
     }
     EXPECT_TRUE(host::owned(graph->build(nullptr)));
+}
+
+// The nodes of the sample data, each over a picture of one colour.
+TEST(SampleNodes, ComputeWhatTheirFilesSay) {
+    constexpr float third = 2 * std::numbers::pi_v<float> / 3;
+    const struct {
+        const char* name;
+        uint32_t inputs, images, colors;
+        std::vector<float> floats;
+        D3DCOLOR color, expected;
+    } cases[] = {
+        {"levels", 1, 0, 0, {0.2f, 0.6f, 2}, 0x80336699, 0x800040FF},
+        {"hue", 1, 0, 0, {third}, 0x80FF8020, 0x8020FF80},
+        {"vignette", 1, 1, 1, {0, 0.001f}, 0x80FF8020, 0x80FFFFFF},
+        {"vignette", 1, 1, 1, {1, 2}, 0x80FF8020, 0x80FF8020},
+        {"overlay", 2, 0, 0, {1}, 0x80FF8020, 0x80FF8108},
+        {"sharpen", 0, 1, 0, {1, 0.5f, 0.5f}, 0x80FF8020, 0x80FF8020},
+        {"soften", 0, 1, 0, {0.5f, 0.5f}, 0x80FF8020, 0x80FF8020},
+        {"ripple", 0, 1, 0, {0.1f, 0.5f, 0}, 0x80FF8020, 0x80FF8020},
+        {"relief", 1, 1, 2, {0, 0, 1000, 0}, 0x80FF8020, 0x80FFFF40},
+    };
+    ComposerKit kit(u"<renderer><Profile force='fx_2_0'/></renderer>");  // where shaders must be shortest
+    for (const auto& test : cases) {
+        const auto composer = kit.compose([&](IImageComposerBuilder& graph) {
+            graph.addImage(0);
+            const uint8_t inputs[] = {0, 0, 0, 0}, numbers[] = {0, 1, 2, 3};
+            const auto floats = static_cast<uint32_t>(test.floats.size());
+            WText error;
+            CSafeStringW holder(error);
+            graph.addLibraryNode(
+                test.name, {test.inputs, floats, test.colors, test.images, inputs, numbers, numbers, numbers}, &holder);
+            EXPECT_EQ(wideToUtf8(error), "");
+        });
+        ASSERT_TRUE(composer) << test.name;
+        const auto image = kit.flat(test.color);
+        const IC_IMAGE images[] = {{image.get()}};
+        const ColorRGB white[] = {{1, 1, 1}, {1, 1, 1}};
+        const Picture picture = kit.picture(2, 2, [&] { composer->render({test.floats.data(), white, images}); });
+        const Picture expected = computePicture(2, 2, [&](int, int) { return test.expected; });
+        EXPECT_TRUE(matches(picture, expected, {.difference = 1})) << test.name;
+    }
 }

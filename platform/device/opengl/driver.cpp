@@ -149,12 +149,15 @@ private:
 std::unique_ptr<DriverImage> OpenGLDriver::createImage(const ImageShape& shape) {
     auto image = std::make_unique<Image>(*context_, framebuffers_, shape);
     if (!image->name()) return nullptr;
-    if (shape.usage & D3DUSAGE_RENDERTARGET) {
+    if (!(shape.usage & D3DUSAGE_RENDERTARGET)) return image;
+    if (image->isRenderbuffer()) {
         open({0, 0, static_cast<LONG>(shape.width), static_cast<LONG>(shape.height)});
-        for (UINT i = 0; i < shape.faces * shape.levels; ++i) {
-            const GLuint framebuffer = framebuffers_.find({*image, i / shape.levels, i % shape.levels});
-            gl::ClearNamedFramebufferfv(framebuffer, GL_COLOR, 0, opaqueBlack);
-        }
+        gl::ClearNamedFramebufferfv(framebuffers_.find({*image, 0, 0}), GL_COLOR, 0, opaqueBlack);
+        return image;
+    }
+    // Without a framebuffer for each level, which costs a software renderer hundreds of times as much.
+    for (UINT level = 0; level < shape.levels; ++level) {
+        gl::ClearTexImage(image->name(), static_cast<GLint>(level), GL_RGBA, GL_FLOAT, opaqueBlack);
     }
     return image;
 }
@@ -208,13 +211,14 @@ void OpenGLDriver::makeOpaque(const Surface& surface, const RECT& rect) {
 void OpenGLDriver::copy(Surface& source, const RECT& from, Surface& destination, const RECT& to, bool smooth) {
     const bool depth = source.format().uses & image::depth;
     const bool stretched = from.right - from.left != to.right - to.left || from.bottom - from.top != to.bottom - to.top;
-    if (stretched && source.isMultisampled()) {
-        // OpenGL does not scale samples: they become pixels first.
-        ImageShape shape = source.shape();
+    if (stretched && (source.isMultisampled() || destination.isMultisampled())) {
+        // OpenGL does not scale samples: pixels come in between.
+        ImageShape shape = (source.isMultisampled() ? source : destination).shape();
         shape.quality = 0;
         Surface pixels(source.device(), shape, false, Lifetime::AtReset::survives);
-        copy(source, from, pixels, from, false);
-        return copy(pixels, from, destination, to, smooth);
+        const RECT& place = source.isMultisampled() ? from : to;
+        copy(source, from, pixels, place, smooth);
+        return copy(pixels, place, destination, to, smooth);
     }
     open(to);
     const GLuint read = depth ? framebuffers_.find({}, &source) : framebuffers_.find(&source);

@@ -48,6 +48,7 @@ FUNCTION(Viewport);
 // Textures, samplers and render buffers
 FUNCTION(BindSampler);
 FUNCTION(BindTextureUnit);
+FUNCTION(ClearTexImage);
 FUNCTION(CompressedTextureSubImage2D);
 FUNCTION(CompressedTextureSubImage3D);
 FUNCTION(CreateRenderbuffers);

@@ -128,6 +128,19 @@ TEST_F(DeviceShaders, AreBypassedByVerticesInPixels) {
     EXPECT_EQ(centre(), 0xFFFFFFFFu);
 }
 
+// Direct3D would light such vertices itself, which nobody here asks for.
+TEST_F(DeviceShaders, AreNeededForVerticesInSpace) {
+    cover(0xFF306090);
+    const float corners[][3] = {{-1, 3, 0.5f}, {3, -1, 0.5f}, {-1, -1, 0.5f}};
+    device->SetFVF(D3DFVF_XYZ);
+    device->SetVertexShader(nullptr);
+    EXPECT_EQ(device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, corners, sizeof corners[0]), D3DERR_INVALIDCALL);
+    EXPECT_EQ(centre(), 0xFF306090u);
+    device->SetVertexShader(vertexShader("vs_1_1\ndcl_position v0\nmov oPos, v0\n").get());
+    EXPECT_EQ(device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, corners, sizeof corners[0]), D3D_OK);
+    EXPECT_EQ(centre(), 0xFFFFFFFFu);
+}
+
 TEST_F(DeviceShaders, ClampColoursBeforeVersion3) {
     const float corners[][3] = {{-1, 3, 0}, {3, -1, 0}, {-1, -1, 0}};
     const float bright[] = {2, -1, 0.5f, 1};

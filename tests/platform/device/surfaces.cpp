@@ -72,7 +72,7 @@ TEST_F(DeviceSurfaces, CopyRectangles) {
 
 TEST_F(DeviceSurfaces, MultisamplingSmoothsEdges) {
     const auto smooth = renderTarget(32, D3DFMT_A8R8G8B8, 2), pixels = renderTarget(32, D3DFMT_A8R8G8B8, 0),
-               half = renderTarget(16, D3DFMT_A8R8G8B8, 0);
+               half = renderTarget(16, D3DFMT_A8R8G8B8, 0), other = renderTarget(32, D3DFMT_A8R8G8B8, 2);
     device->SetRenderTarget(0, smooth.get());
     device->SetDepthStencilSurface(depthStencil(32, 2).get());
     device->SetPixelShader(pixelShader(vertexColor).get());
@@ -88,6 +88,15 @@ TEST_F(DeviceSurfaces, MultisamplingSmoothsEdges) {
     picture = takePicture(half.get());
     EXPECT_EQ(colorAt(picture, 4, 9), 0xFFFFFFFFu);
     EXPECT_EQ(colorAt(picture, 6, 9), 0u);
+    // And larger, into samples again.
+    const auto quarter = RECT{0, 0, 8, 8};
+    for (const auto& source : {half, smooth}) {
+        device->ColorFill(source.get(), &quarter, 0xFF00FF00);
+        ASSERT_EQ(device->StretchRect(source.get(), &quarter, other.get(), nullptr, D3DTEXF_NONE), D3D_OK);
+        device->StretchRect(other.get(), nullptr, pixels.get(), nullptr, D3DTEXF_NONE);
+        EXPECT_EQ(colorAt(takePicture(pixels.get()), 31, 31), 0xFF00FF00u);
+        device->ColorFill(other.get(), nullptr, 0);
+    }
 }
 
 TEST_F(DeviceSurfaces, DepthCanBeCopied) {
@@ -99,7 +108,8 @@ TEST_F(DeviceSurfaces, DepthCanBeCopied) {
         device->SetPixelShader(pixelShader(vertexColor).get());
         device->Clear(0, nullptr, D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL, 0, 1, 0);
         drawRectangle(0, 0, 16, 32, 0.25f);
-        EXPECT_EQ(device->StretchRect(first.get(), nullptr, second.get(), nullptr, D3DTEXF_NONE), D3D_OK);
+        const auto filter = quality ? D3DTEXF_NONE : D3DTEXF_LINEAR;  // which says nothing about depth
+        EXPECT_EQ(device->StretchRect(first.get(), nullptr, second.get(), nullptr, filter), D3D_OK);
         device->SetDepthStencilSurface(second.get());
         device->Clear(0, nullptr, D3DCLEAR_TARGET, 0, 1, 0);
         cover(0xFFFFFFFF, 0.5f);
@@ -161,6 +171,25 @@ TEST_F(DeviceSurfaces, CubesHaveTheirFacesInPlace) {
         EXPECT_EQ(static_cast<int>(colorAt(targetPicture(), 5, 5) & 0xFF), one.shade)
             << one.direction[0] << " " << one.direction[1] << " " << one.direction[2];
     }
+}
+
+TEST_F(DeviceSurfaces, AllFacesAndLevelsCanBeDrawnTo) {
+    ComPtr<IDirect3DCubeTexture9> cube;
+    ASSERT_EQ(
+        device->CreateCubeTexture(8, 2, D3DUSAGE_RENDERTARGET, D3DFMT_A8R8G8B8, D3DPOOL_DEFAULT, cube.put(), nullptr),
+        D3D_OK);
+    const auto surfaceAt = [&](int i) {
+        ComPtr<IDirect3DSurface9> surface;
+        cube->GetCubeMapSurface(static_cast<D3DCUBEMAP_FACES>(i / 2), i % 2, surface.put());
+        return surface;
+    };
+    const auto colorOf = [](int i) { return 0xFF001000u * (i + 1) | 0xFF000000; };
+    for (int i = 0; i < 12; ++i) {
+        device->SetRenderTarget(0, surfaceAt(i).get());
+        EXPECT_EQ(colorAt(targetPicture(), 3, 3), 0xFF000000u) << "at first, " << i;
+        cover(colorOf(i));
+    }
+    for (int i = 0; i < 12; ++i) EXPECT_EQ(colorAt(takePicture(surfaceAt(i).get()), 3, 3), colorOf(i)) << i;
 }
 
 // Files are read once, and their memory becomes that of the texture.

@@ -57,6 +57,7 @@ TEST_F(TextureFiles, GetTheSizeLevelsAndFormatThatTheCallerWants) {
     const Case cases[] = {
         {dds, file, file, file, D3DFMT_FROM_FILE, any,                                             64, 32, 7, D3DFMT_A8R8G8B8, 1},
         {dds, 16,   8,    5,    D3DFMT_UNKNOWN,   D3DX_SKIP_DDS_MIP_LEVELS(2, D3DX_FILTER_NONE),   16, 8,  5, D3DFMT_A8R8G8B8, 3},
+        {dds, 16,   8,    file, D3DFMT_UNKNOWN,   any,                                             16, 8,  5, D3DFMT_A8R8G8B8, 1},
         {dds, size, size, 1,    D3DFMT_X8R8G8B8,  any,                                             64, 32, 1, D3DFMT_X8R8G8B8, 1},
         {png, size, size, any,  D3DFMT_UNKNOWN,   any,                                             20, 10, 5, D3DFMT_L8,       1},
         {png, any,  any,  1,    D3DFMT_A8L8,      any,                                             32, 16, 1, D3DFMT_A8L8,     1},

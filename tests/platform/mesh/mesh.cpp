@@ -186,6 +186,11 @@ TEST(Mesh, DrawsTheFacesOfOneAttribute) {
     const auto device = makeDevice(D3DDEVTYPE_NULLREF);
     const auto mesh = makeRow({7, 2, 7, 0}, D3DXMESH_MANAGED | D3DXMESH_32BIT, device.get());
     expectOptimized(*mesh);
+    // vs_1_1; dcl_position v0; mov oPos, v0
+    constexpr DWORD tokens[] = {0xFFFE0101, 0x1F, 0x80000000, 0x900F0000, 1, 0xC00F0000, 0x90E40000, 0xFFFF};
+    ComPtr<IDirect3DVertexShader9> shader;
+    ASSERT_EQ(device->CreateVertexShader(tokens, shader.put()), D3D_OK);
+    device->SetVertexShader(shader.get());
     devicehooks::takeCalls(device.get());
     EXPECT_EQ(mesh->DrawSubset(7), S_OK);
     const auto calls = devicehooks::takeCalls(device.get());

@@ -1,0 +1,46 @@
+#include "hostedscene.h"
+
+#include "image/png.h"
+
+#include <system.h>
+#include <fstream>
+#include <stdexcept>
+
+namespace {
+
+// For the caches: they may go at any time.
+std::filesystem::path userFolder() {
+    const std::filesystem::path folder = std::filesystem::temp_directory_path() / "norvane_demo";
+    std::filesystem::create_directories(folder);
+    return folder;
+}
+
+}  // namespace
+
+HostedScene::HostedScene(const Display& display)
+    : display_(display),
+      host_(SAMPLE_DATA, userFolder()),
+      renderer_(host_.createRenderer(*module_.factory(),
+                                     {.width = display.width, .height = display.height, .vsync = display.window != 0},
+                                     display.window)) {
+    if (!renderer_)
+        throw std::runtime_error("The renderer does not start: " + platform::toUtf8(host_.sink.texts.back()));
+}
+
+ReleasePtr<renderer::IFont> HostedScene::createFont(uint32_t size, bool bold) {
+    auto font = host::owned(renderer_->createWindowsFont("Arial", size, bold, false));
+    if (!font) throw std::runtime_error("There is no font");
+    return font;
+}
+
+void HostedScene::save(const std::filesystem::path& path) {
+    std::vector<uint32_t> pixels(size_t{display_.width} * display_.height);
+    if (!renderer_->getPrimarySurface()->readPixels(pixels.data())) throw std::runtime_error("Can't take the picture");
+    image::Picture picture = {display_.width, display_.height, {}};
+    for (const uint32_t pixel : pixels) {
+        for (const int shift : {16, 8, 0}) picture.rgba.push_back(static_cast<uint8_t>(pixel >> shift));
+        picture.rgba.push_back(0xFF);
+    }
+    const std::vector<uint8_t> file = image::writePng(picture);
+    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+}

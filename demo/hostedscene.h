@@ -1,0 +1,29 @@
+#pragma once
+
+#include "scene.h"
+
+#include "host/host.h"
+#include "host/module.h"
+#include "norvane/font.h"
+
+// A scene that loads the renderer as every host does, and knows only its public interfaces.
+class HostedScene : public Scene {
+public:
+    void save(const std::filesystem::path& path) override;
+
+protected:
+    static constexpr ColorRGB background = {0.07f, 0.09f, 0.13f}, paper = {0.91f, 0.93f, 0.95f};
+
+    explicit HostedScene(const Display& display);
+
+    ReleasePtr<renderer::IFont> createFont(uint32_t size, bool bold);
+
+    const Display display_;
+
+private:
+    host::Module module_;
+    host::Host host_;
+
+protected:
+    const ReleasePtr<renderer::IRenderer> renderer_;  // ends before its host
+};
