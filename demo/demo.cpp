@@ -22,6 +22,7 @@ constexpr SceneEntry scenes[] = {
     {"testcard", createTestCard},
     {"shapes", createShapes},
     {"composer", createComposer},
+    {"textures", createTextures},
 };
 
 constexpr uint32_t width = 1280;

@@ -24,4 +24,5 @@ struct Scene {
 
 std::unique_ptr<Scene> createTestCard(const Display& display);
 std::unique_ptr<Scene> createShapes(const Display& display);
+std::unique_ptr<Scene> createTextures(const Display& display);
 std::unique_ptr<Scene> createComposer(const Display& display);

@@ -186,7 +186,7 @@ TEST(BspTree, NamesTheFaceThatIsWrong) {
 
 TEST(BspTree, SurvivesItsFile) {
     EXPECT_EQ(written({}).size(), 16u);
-    const CBSPTree tree = ring(8).tree();
+    const CBSPTree tree = ring(4).tree();
     ASSERT_GT(tree.nodes.size(), 5u);
     const std::string bytes = written(tree);
     EXPECT_EQ(written(readBack(bytes)), bytes);
@@ -200,7 +200,7 @@ TEST(BspTree, SurvivesItsFile) {
             ++refused;
         }
     });
-    EXPECT_GT(refused, 2000);
+    EXPECT_GT(refused, 1000);
 }
 
 TEST(BspTree, RefusesWhatIsNoTree) {

@@ -429,12 +429,13 @@ TEST(SampleNodes, ComputeWhatTheirFilesSay) {
         {"sharpen", 0, 1, 0, {1, 0.5f, 0.5f}, 0x80FF8020, 0x80FF8020},
         {"soften", 0, 1, 0, {0.5f, 0.5f}, 0x80FF8020, 0x80FF8020},
         {"ripple", 0, 1, 0, {0.1f, 0.5f, 0}, 0x80FF8020, 0x80FF8020},
+        {"relief", 1, 1, 2, {0, 0, 1000, 0}, 0x80FF8020, 0x80FFFF40},
     };
     ComposerKit kit(u"<renderer><Profile force='fx_2_0'/></renderer>");  // where shaders must be shortest
     for (const auto& test : cases) {
         const auto composer = kit.compose([&](IImageComposerBuilder& graph) {
             graph.addImage(0);
-            const uint8_t inputs[] = {0, 0, 0, 0}, numbers[] = {0, 1, 2};
+            const uint8_t inputs[] = {0, 0, 0, 0}, numbers[] = {0, 1, 2, 3};
             const auto floats = static_cast<uint32_t>(test.floats.size());
             WText error;
             CSafeStringW holder(error);
@@ -445,8 +446,8 @@ TEST(SampleNodes, ComputeWhatTheirFilesSay) {
         ASSERT_TRUE(composer) << test.name;
         const auto image = kit.flat(test.color);
         const IC_IMAGE images[] = {{image.get()}};
-        const ColorRGB white = {1, 1, 1};
-        const Picture picture = kit.picture(2, 2, [&] { composer->render({test.floats.data(), &white, images}); });
+        const ColorRGB white[] = {{1, 1, 1}, {1, 1, 1}};
+        const Picture picture = kit.picture(2, 2, [&] { composer->render({test.floats.data(), white, images}); });
         const Picture expected = computePicture(2, 2, [&](int, int) { return test.expected; });
         EXPECT_TRUE(matches(picture, expected, {.difference = 1})) << test.name;
     }

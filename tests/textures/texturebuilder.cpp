@@ -6,6 +6,9 @@
 #include "foundation/streams.h"
 #include "textures/imagestorage.h"
 #include "textures/texturekit.h"
+#include "textures/texturelibrary.h"
+
+#include <system.h>
 
 using namespace renderer;
 
@@ -225,6 +228,35 @@ TEST(TexturePack, ComesBackAsItWas) {
         const ImagePtr image(kit.builder.loadImagePack(&stream));
         EXPECT_TRUE(!image || damaged.size() >= file.size() / 4);
     });
+}
+
+// The whole way of a texture: from the original through the compression program into the library, and once more.
+TEST(TextureBuilder, MakesTheFilesOfTheLibrary) {
+    BuilderKit kit;
+    CTextureLibrary library(*kit.textures, &kit.builder, [] {});
+    const auto keepOriginal = [&](const std::string& name, ITBImage& image, const std::string& end = "") {
+        kit.host.write("root/working/MasterTextures/" + name + ".dds", save(image) + end);
+    };
+    Colors colors;
+    for (D3DCOLOR i = 0; i < 64; ++i) colors.push_back(0xFF000000 + i * 0x030201);
+    const ImagePtr picture = kit.make(8, colors), normals = kit.make(8, Colors(64, 0xFF8080FF));
+    const ImagePtr frames(kit.builder.createImagePack());
+    for (int i = 0; i < 2; ++i)
+        queryInterface<ITBImagePack>(frames->getStorageInterface())->add(kit.make(8, colors).release());
+
+    keepOriginal("wall", *picture);
+    keepOriginal("bumps", *normals);
+    keepOriginal("fire", *frames, std::string("\x0a\0\0\0\1", 5));
+    library.addColor(static_cast<uint32_t>(TextureFormat::dxt5), picture.get(), u"wall");
+    library.addNormalMap(normals.get(), u"bumps");
+    library.addAnimated(static_cast<uint32_t>(TextureFormat::dxt1), frames.get(), u"fire", 10, true);
+    for (const char* name : {"wall", "bumps", "fire"}) {
+        const std::string path = std::string("tex/") + name + ".tex", file = kit.host.read(path);
+        EXPECT_GT(file.size(), 128u) << name;
+        kit.host.write(path, "lost");
+        EXPECT_TRUE(library.rebuildFromMaster(library.findTextureID(platform::toUtf16(name).c_str()))) << name;
+        EXPECT_EQ(kit.host.read(path), file) << name;
+    }
 }
 
 TEST(RemappedNormals, AreTurnedByTheTriangleThatCoversThem) {

@@ -1,0 +1,190 @@
+// Makes the textures of a data folder's library, with their originals:
+//
+//     norvane_makesamples data
+//
+// All of them are computed. Those that the library has already keep their identifiers.
+
+#include "canvas.h"
+#include "foundation/binarystreams.h"
+#include "foundation/errors.h"
+#include "foundation/math.h"
+#include "foundation/streams.h"
+#include "host/host.h"
+#include "host/module.h"
+#include "norvane/textures.h"
+
+#include <cstdio>
+#include <stdexcept>
+
+using namespace renderer;
+
+namespace {
+
+struct Sample {
+    const WChar* name;
+    const WChar* category;
+    Texel (*surface)(const CVector2& at);
+    float hollows;  // how dark they are
+    float relief;   // in texels; 0 without a normal map
+    TextureFormat format = TextureFormat::dxt1;
+};
+
+// clang-format off
+constexpr Sample samples[] = {
+    {u"brick",      u"Walls",  brick,        1.3f, 10},
+    {u"cobbles",    u"Floors", cobbles,      1.0f, 18},
+    {u"planks",     u"Floors", planks,       0.8f,  5},
+    {u"marble",     u"Floors", marble,       0.0f,  0},
+    {u"treadplate", u"Metal",  treadPlate,   0.7f, 10},
+    {u"paint",      u"Metal",  peelingPaint, 1.2f,  6},
+    {u"fence",      u"Metal",  fence,        0.0f,  0, TextureFormat::dxt5},
+    {u"grass",      u"Nature", grass,        0.9f,  0},
+    {u"sand",       u"Nature", sand,         0.5f,  7},
+    {u"tartan",     u"Cloth",  tartan,       0.0f,  0},
+};
+// clang-format on
+
+using ImagePtr = ReleasePtr<ITBImage>;
+
+class Workshop {
+public:
+    // All new files go into the folder `work`.
+    Workshop(const std::filesystem::path& data, const std::filesystem::path& work);
+
+    void makeSurfaces();
+    void makeWater();
+    void makeSky();
+    void saveLibrary();
+
+private:
+    ImagePtr makeImage(uint32_t edge, const std::vector<uint32_t>& pixels);
+    void keepOriginal(ITBImage& image, const WText& name);
+    void file(uint64_t identifier, const WChar* category);
+
+    std::filesystem::path masters_;
+    host::Module module_;
+    host::Host host_;
+    ReleasePtr<IRenderer> renderer_;
+};
+
+Workshop::Workshop(const std::filesystem::path& data, const std::filesystem::path& work)
+    : masters_(work / "root/working/MasterTextures"), host_(data, work, "<renderer><NullDev/></renderer>") {
+    std::filesystem::create_directories(masters_);
+    renderer_ = host_.createRenderer(*module_.factory(), {.width = 64, .height = 64});
+    if (!renderer_) throw std::runtime_error(platform::toUtf8(host_.sink.texts.back()));
+}
+
+ImagePtr Workshop::makeImage(uint32_t edge, const std::vector<uint32_t>& pixels) {
+    ImagePtr image(renderer_->getTextureBuilder()->createImageFromPixels(pixels.data(), edge, edge, true));
+    if (!image) throw std::bad_alloc();
+    return image;
+}
+
+// What the library makes the file from again, should that be lost or want another format.
+void Workshop::keepOriginal(ITBImage& image, const WText& name) {
+    image.generateMipmaps();
+    if (!image.saveToFile((masters_ / (name + u".dds")).u16string().c_str())) throw write_error();
+}
+
+void Workshop::file(uint64_t identifier, const WChar* category) {
+    renderer_->getTextureLibrary()->setCategory(identifier, category);
+}
+
+void Workshop::makeSurfaces() {
+    constexpr uint32_t edge = 512;
+    ITextureLibrary& library = *renderer_->getTextureLibrary();
+    for (const Sample& sample : samples) {
+        Canvas canvas(edge, sample.surface);
+        canvas.darkenHollows(sample.hollows);
+        const ImagePtr colors = makeImage(edge, canvas.colors());
+        keepOriginal(*colors, sample.name);
+        file(library.addColor(static_cast<uint32_t>(sample.format), colors.get(), sample.name), sample.category);
+        if (sample.relief == 0) continue;
+
+        const WText name = WText(sample.name) + u"_normal";
+        const ImagePtr normals = makeImage(edge, canvas.normals(sample.relief));
+        keepOriginal(*normals, name);
+        file(library.addNormalMap(normals.get(), name.c_str()), sample.category);
+    }
+}
+
+void Workshop::makeWater() {
+    constexpr uint32_t edge = 256, frames = 24;
+    const ImagePtr pack(renderer_->getTextureBuilder()->createImagePack());
+    for (uint32_t frame = 0; frame < frames; ++frame) {
+        const float time = static_cast<float>(frame) / frames;
+        const Canvas canvas(edge, [time](const CVector2& at) { return water(at, time); });
+        queryInterface<ITBImagePack>(pack->getStorageInterface())->add(makeImage(edge, canvas.colors()).release());
+    }
+    // The original of an animation ends like its file.
+    constexpr uint32_t framesPerSecond = 6;
+    constexpr bool interpolate = true;
+    CMemoryWriteStream original;
+    CSStreamWriter writer(original);
+    if (!pack->saveToStream(&original)) throw std::bad_alloc();
+    writer.writeValue<uint32_t>(framesPerSecond);
+    writer.writeBool(interpolate);
+    memoryToFile((masters_ / "water.dds").u16string(), original.bytes);
+    file(renderer_->getTextureLibrary()->addAnimated(static_cast<uint32_t>(TextureFormat::dxt1), pack.get(), u"water",
+                                                     framesPerSecond, interpolate),
+         u"Nature");
+}
+
+void Workshop::makeSky() {
+    constexpr uint32_t edge = 256;
+    // Where the pixels of each side lie: a direction for its middle, and those to the right and down.
+    static constexpr CVector3 sides[6][3] = {
+        {{1, 0, 0}, {0, 0, -1}, {0, -1, 0}}, {{-1, 0, 0}, {0, 0, 1}, {0, -1, 0}}, {{0, 1, 0}, {1, 0, 0}, {0, 0, 1}},
+        {{0, -1, 0}, {1, 0, 0}, {0, 0, -1}}, {{0, 0, 1}, {1, 0, 0}, {0, -1, 0}},  {{0, 0, -1}, {-1, 0, 0}, {0, -1, 0}},
+    };
+    std::vector<ImagePtr> images;
+    ITBImage* pointers[6];
+    for (const auto& [middle, right, down] : sides) {
+        const Canvas canvas(edge, [&](const CVector2& at) {
+            return Texel{sky(normalizeVector3(middle + right * (2 * at.x - 1) + down * (2 * at.y - 1)))};
+        });
+        images.push_back(makeImage(edge, canvas.colors()));
+        pointers[images.size() - 1] = images.back().get();
+    }
+    const ImagePtr cube(renderer_->getTextureBuilder()->createCubeImage(pointers));
+    keepOriginal(*cube, u"sky");
+    file(renderer_->getTextureLibrary()->addColor(static_cast<uint32_t>(TextureFormat::dxt1), cube.get(), u"sky"),
+         u"Nature");
+}
+
+void Workshop::saveLibrary() {
+    if (!renderer_->getTextureLibrary()->save()) throw write_error();
+}
+
+void makeSamples(const std::filesystem::path& data) {
+    const std::filesystem::path work = std::filesystem::temp_directory_path() / "norvane_samples";
+    std::filesystem::remove_all(work);
+    std::filesystem::create_directories(work);
+    {
+        Workshop workshop(data, work);
+        workshop.makeSurfaces();
+        workshop.makeWater();
+        workshop.makeSky();
+        workshop.saveLibrary();
+    }
+    constexpr auto replacing =
+        std::filesystem::copy_options::recursive | std::filesystem::copy_options::overwrite_existing;
+    for (const char* folder : {"tex", "root"}) std::filesystem::copy(work / folder, data / folder, replacing);
+    std::filesystem::remove_all(work);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    if (argc != 2) {
+        std::fprintf(stderr, "Usage: norvane_makesamples DATA\n");
+        return 2;
+    }
+    try {
+        makeSamples(argv[1]);
+        return 0;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "%s\n", error.what());
+        return 1;
+    }
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "norvane/base.h"
+
+// The surfaces of the sample textures, each a function of the place. Places run from 0 to 1, to the right and down.
+
+struct Texel {
+    ColorRGB color;
+    float height = 0;  // 0 to 1
+    float alpha = 1;
+};
+
+Texel brick(const CVector2& at);
+Texel cobbles(const CVector2& at);
+Texel planks(const CVector2& at);
+Texel marble(const CVector2& at);
+Texel treadPlate(const CVector2& at);
+Texel peelingPaint(const CVector2& at);
+Texel grass(const CVector2& at);
+Texel tartan(const CVector2& at);
+Texel sand(const CVector2& at);
+Texel fence(const CVector2& at);
+
+// Light on the floor of a pool. It repeats after a time of 1.
+Texel water(const CVector2& at, float time);
+
+ColorRGB sky(const CVector3& direction);
