@@ -67,7 +67,7 @@ ConstantType typeOf(const Type* type, bool rowMajor, const Names& names) {
         result.columns = static_cast<uint16_t>(type->size);
         for (const Member& member : type->structure->members) {
             result.members.push_back(
-                {std::string(names.text(member.name)), typeOf(member.type, rowMajor || member.rowMajor, names)});
+                {std::string(names.text(member.name)), typeOf(member.type, member.rowMajor, names)});
         }
         return result;
     }
@@ -102,13 +102,12 @@ ConstantTable describeConstants(const Code& code, const Generation& generation, 
                                                                      : D3DXPT_SAMPLER3D;
             continue;
         }
-        const bool rowMajor = code.rowMajor || variable.rowMajor;
-        constant.type = typeOf(variable.type, rowMajor, names);
+        constant.type = typeOf(variable.type, variable.rowMajor, names);
         const std::vector<float> numbers = lowering.defaultOf(variable);
         if (numbers.empty()) continue;
         constant.defaultValue.resize(size_t(place.count) * 4);
         for (uint32_t i = 0; i < numbers.size(); ++i) {
-            const uint32_t at = Lowering::registerPlace(variable.type, i, rowMajor);
+            const uint32_t at = Lowering::registerPlace(variable.type, i, variable.rowMajor);
             if (at < constant.defaultValue.size()) constant.defaultValue[at] = std::bit_cast<uint32_t>(numbers[i]);
         }
     }
@@ -131,7 +130,8 @@ Result compile(const Request& request) {
             preprocessor.define(define->Name, define->Definition);
         }
         const std::vector<Token> tokens = preprocessor.run(request.text, request.file);
-        const Syntax syntax = Parser(tokens, arena, names, messages).parse();
+        const bool rowMajor = preprocessor.rowMajor().value_or(request.flags & D3DXSHADER_PACKMATRIX_ROWMAJOR);
+        const Syntax syntax = Parser(tokens, arena, names, messages, rowMajor).parse();
         if (request.stages) *request.stages = print(syntax, names);
         Function* const entry = syntax.find(names.intern(request.entry));
         if (!entry) messages.error({1, 1, 0}, "there is no function '" + std::string(request.entry) + "'");
@@ -140,7 +140,6 @@ Result compile(const Request& request) {
         const bool validate = !(request.flags & D3DXSHADER_SKIPVALIDATION);
         const auto translate = [&](bool keepLoops, Thrift thrift) {
             Code code(*profile);
-            code.rowMajor = request.flags & D3DXSHADER_PACKMATRIX_ROWMAJOR;
             Lowering lowering(code, arena, names, messages, keepLoops);
             lowering.run(syntax, *entry);
             hasLoops = code.hasLoops;

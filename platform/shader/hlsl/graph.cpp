@@ -370,6 +370,7 @@ Ref Graph::select(Ref test, Ref a, Ref b) {
     }
     if (question.b == zero && question.a == b && a == negated(b)) return negated(absolute(a));
     if (question.b == zero && question.a == a && b == negated(a)) return absolute(a);
+    if (question.b == zero && b == negated(a) && a == absolute(question.a)) return question.a;
     if (profile_.isPixel()) return compare(subtract(question.a, question.b), a, b);
     if (a == one && b == zero)
         return make(Op::GreaterEqual, question.a, question.b, 0, 0, 0, NotNegative | Unit | Whole | Bit);

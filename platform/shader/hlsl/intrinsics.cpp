@@ -27,18 +27,52 @@ Value remainder(Values& on, In x) {
     return on.select(on.greaterEqual(x[0], on.literal(0)), rest, on.negate(rest));
 }
 
-Value smoothStep(Values& on, In x) {
-    const Value t = on.saturate(on.divide(on.subtract(x[2], x[0]), on.subtract(x[1], x[0])));
+// From 0 to 1 like t, but level at both ends.
+Value smooth(Values& on, const Value& t) {
     return on.multiply(on.multiply(t, t), on.subtract(on.literal(3), on.multiply(t, on.literal(2))));
 }
 
+Value smoothStep(Values& on, In x) {
+    return smooth(on, on.saturate(on.divide(on.subtract(x[2], x[0]), on.subtract(x[1], x[0]))));
+}
+
+Value turned(Values& on, const Value& v, uint32_t by) {
+    const Value result = on.make(v.count);
+    for (uint32_t i = 0; i < v.count; ++i) result.refs[i] = v[(i + by) % v.count];
+    return result;
+}
+
 Value cross(Values& on, In x) {
-    const auto turned = [&](const Value& v, int by) {
-        const Value result = on.make(3);
-        for (uint32_t i = 0; i < 3; ++i) result.refs[i] = v[(i + by) % 3];
-        return result;
-    };
-    return on.subtract(on.multiply(turned(x[0], 1), turned(x[1], 2)), on.multiply(turned(x[0], 2), turned(x[1], 1)));
+    return on.subtract(on.multiply(turned(on, x[0], 1), turned(on, x[1], 2)),
+                       on.multiply(turned(on, x[0], 2), turned(on, x[1], 1)));
+}
+
+// Perlin's noise: each whole place has a slope of its own and the value 0; between them the slopes are blended.
+Value noise(Values& on, In x) {
+    const uint32_t size = x[0].count;
+    const Value cell = on.floor(x[0]);
+    const Value inside = on.subtract(x[0], cell);
+    const Value weight = smooth(on, inside);
+    Value corners[16];
+    for (uint32_t corner = 0; corner < 1u << size; ++corner) {
+        const Value step = on.make(size);
+        for (uint32_t i = 0; i < size; ++i) step.refs[i] = corner >> i & 1 ? Graph::one : Graph::zero;
+        // The fractions of large products are as good as random.
+        const Value seed = on.function(Op::Fraction, on.multiply(on.add(cell, step), on.literal(0.1031f)));
+        const Value mixed = on.add(seed, on.dot(seed, on.add(turned(on, seed, 1), on.literal(33.33f))));
+        const Value chance = on.function(Op::Fraction, on.multiply(on.add(mixed, turned(on, mixed, 1)), mixed));
+        const Value slope = on.subtract(on.multiply(chance, on.literal(2)), on.literal(1));
+        corners[corner] = on.dot(slope, on.subtract(inside, step));
+    }
+    for (uint32_t axis = 0; axis < size; ++axis) {
+        const Value part = on.make(1);
+        part.refs[0] = weight[axis];
+        for (uint32_t i = 0; i < 1u << (size - axis - 1); ++i) {
+            const Value& first = corners[i * 2];
+            corners[i] = on.add(on.multiply(part, on.subtract(corners[i * 2 + 1], first)), first);
+        }
+    }
+    return corners[0];
 }
 
 Value reflect(Values& on, In x) {
@@ -189,6 +223,7 @@ constexpr Intrinsic intrinsics[] = {
     {"max",         "a:aa",   [](Values& on, In x, Out) { return on.maximum(x[0], x[1]); }},
     {"min",         "a:aa",   [](Values& on, In x, Out) { return on.minimum(x[0], x[1]); }},
     {"modf",        "n:no",   [](Values& on, In x, Out y) { y[0] = on.truncate(x[0]); return on.subtract(x[0], y[0]); }},
+    {"noise",       "s:v",    [](Values& on, In x, Out) { return noise(on, x); }},
     {"normalize",   "v:v",    [](Values& on, In x, Out) { return on.normalize(x[0]); }},
     {"pow",         "n:nn",   [](Values& on, In x, Out) { return on.power(x[0], x[1]); }},
     {"radians",     "n:n",    [](Values& on, In x, Out) { return on.multiply(x[0], on.literal(pi / 180)); }},

@@ -42,6 +42,10 @@ constexpr struct {
     {"SAMPLE", D3DDECLUSAGE_SAMPLE},
     {"VFACE", usageFace},
     {"VPOS", usagePixel},
+    // what newer texts call them
+    {"SV_POSITION", D3DDECLUSAGE_POSITION},
+    {"SV_TARGET", D3DDECLUSAGE_COLOR},
+    {"SV_DEPTH", D3DDECLUSAGE_DEPTH},
 };
 
 }  // namespace
@@ -60,8 +64,7 @@ Lowering::Lowering(Code& code, Arena& arena, const Names& names, Messages& messa
       on_(code.graph, arena),
       names_(names),
       messages_(messages),
-      keepLoops_(keepLoops),
-      rowMajor_(code.rowMajor) {}
+      keepLoops_(keepLoops) {}
 
 void Lowering::run(const Syntax& syntax, Function& entry) {
     for (Function* function : syntax.functions) function->active = false;
@@ -139,7 +142,8 @@ void Lowering::readInput(const Type* type, uint32_t slot, Semantic semantic, con
     const uint32_t input = static_cast<uint32_t>(known - code_.inputs.begin());
     if (known == code_.inputs.end()) {
         if (code_.inputs.size() == mostInputs) messages_.error(parameter.place, "there are too many inputs");
-        code_.inputs.push_back({usage, static_cast<uint8_t>(semantic.index), static_cast<uint8_t>(type->columns)});
+        code_.inputs.push_back(
+            {usage, static_cast<uint8_t>(std::min(semantic.index, 255u)), static_cast<uint8_t>(type->columns)});
     }
     for (uint32_t i = 0; i < type->columns; ++i) {
         const Ref number = usage == usageFace
@@ -167,7 +171,8 @@ void Lowering::writeOutputs(const Type* type, uint32_t slot, Semantic semantic, 
         return;
     }
     if (!type->isNumeric()) messages_.error(place, "textures and samplers are no outputs");
-    Port port{usageOf(semantic, place), static_cast<uint8_t>(semantic.index), static_cast<uint8_t>(type->columns)};
+    Port port{usageOf(semantic, place), static_cast<uint8_t>(std::min(semantic.index, 255u)),
+              static_cast<uint8_t>(type->columns)};
     for (const Port& other : code_.outputs) {
         if (other.usage == port.usage && other.index == port.index) {
             messages_.error(place, "two outputs have the semantic '" + std::string(names_.text(semantic.name)) +
@@ -310,16 +315,22 @@ void Lowering::execute(const Statement* statement) {
                 for (uint32_t i = 0; i < value.count; ++i) write(frame_->result + i, value.refs[i]);
             }
             write(frame_->returned, Graph::truth);
-            for (size_t i = frame_->loops; i < loops_.size(); ++i) write(loops_[i], Graph::falsehood);
+            for (size_t i = frame_->exits; i < exits_.size(); ++i) write(exits_[i].slot, Graph::falsehood);
             write(running, Graph::falsehood);
             break;
         }
+        case StatementKind::Switch: executeSwitch(*statement); break;
+        case StatementKind::Case: break;
         case StatementKind::Break:
-        case StatementKind::Continue:
-            if (loops_.size() == frame_->loops) messages_.error(statement->place, "there is no loop here to leave");
-            if (statement->kind == StatementKind::Break) write(loops_.back(), Graph::falsehood);
+        case StatementKind::Continue: {
+            const bool ends = statement->kind == StatementKind::Break;
+            const bool possible = std::any_of(exits_.begin() + static_cast<ptrdiff_t>(frame_->exits), exits_.end(),
+                                              [&](const Exit& exit) { return ends || exit.isLoop; });
+            if (!possible) messages_.error(statement->place, "there is no loop here to leave");
+            if (ends) write(exits_.back().slot, Graph::falsehood);
             write(running, Graph::falsehood);
             break;
+        }
         case StatementKind::Discard: on_.kill(on_.negate(on_.literal(1))); break;
     }
 }
@@ -356,6 +367,40 @@ void Lowering::executeIf(const Statement& statement) {
     merge(condition, changes[0], changes[1]);
 }
 
+// Who has found its case runs on into the next ones until a `break`.
+void Lowering::executeSwitch(const Statement& statement) {
+    const uint32_t mark = static_cast<uint32_t>(slots_.size());
+    const Ref value = evaluate(statement.expression)[0];
+    std::vector<Ref> matches;
+    Ref others = Graph::truth;
+    for (const Statement* part : statement.parts) {
+        matches.push_back(part->expression ? graph_.equal(value, evaluate(part->expression)[0]) : Graph::falsehood);
+        others = graph_.both(others, negated(matches.back()));
+    }
+    exits_.push_back({allocate(vectorType(Base::Bool, 1)), false});
+    const uint32_t inside = exits_.back().slot;
+    slots_[inside] = Graph::truth;
+    write(running, Graph::falsehood);
+    for (uint32_t i = 0; i < statement.parts.count; ++i) {
+        const Statement* const part = statement.parts[i];
+        const Ref reached = graph_.either(read(running), part->expression ? matches[i] : others);
+        if (reached == Graph::falsehood) continue;
+        write(running, Graph::falsehood);
+        enter(reached);
+        write(running, Graph::truth);
+        execute(part->body);
+        merge(reached, leave(), {});
+    }
+    // Those who left by a `break` and those without a case go on; a `continue` belongs to the loop around.
+    const Ref without = std::ranges::any_of(statement.parts, [](const Statement* part) { return !part->expression; })
+                            ? Graph::falsehood
+                            : others;
+    const Ref ended = graph_.either(negated(read(inside)), without);
+    write(running, graph_.both(graph_.either(read(running), ended), negated(read(frame_->returned))));
+    exits_.pop_back();
+    release(mark);
+}
+
 // Loops
 
 void Lowering::executeLoop(const Statement& loop) {
@@ -363,8 +408,8 @@ void Lowering::executeLoop(const Statement& loop) {
     code_.hasLoops = true;
     execute(loop.first);
     const uint32_t kept = static_cast<uint32_t>(slots_.size());  // the counter can be read behind the loop
-    loops_.push_back(allocate(vectorType(Base::Bool, 1)));
-    slots_[loops_.back()] = Graph::truth;
+    exits_.push_back({allocate(vectorType(Base::Bool, 1)), true});
+    slots_[exits_.back().slot] = Graph::truth;
     const bool canKeep = loopDepth_ < graph_.profile().loopDepth;
     const bool wantsToKeep = canKeep && (keepLoops_ || loop.keep);
     if (wantsToKeep || !unroll(loop)) {
@@ -375,7 +420,7 @@ void Lowering::executeLoop(const Statement& loop) {
         }
         keep(loop);
     }
-    loops_.pop_back();
+    exits_.pop_back();
     release(loop.first ? kept : mark);
     // A return in the loop ends what follows it, a break does not.
     write(running, negated(read(frame_->returned)));
@@ -393,7 +438,7 @@ void Lowering::turn(const Statement& loop) {
 // False when it never ends, or grows too long for a profile that could keep it; nothing has happened then.
 bool Lowering::unroll(const Statement& loop) {
     const size_t numbers = graph_.nodes().size();
-    const uint32_t looping = loops_.back();
+    const uint32_t looping = exits_.back().slot;
     const bool canKeep = loopDepth_ < graph_.profile().loopDepth;
     // What follows a turn that may be the last one happens within its condition: there the counter is still known.
     std::vector<Ref> conditions = {Graph::truth};
@@ -446,7 +491,7 @@ bool Lowering::unroll(const Statement& loop) {
 
 // A loop that stays one. What its turns change is carried from one to the next.
 void Lowering::keep(const Statement& loop) {
-    const uint32_t looping = loops_.back();
+    const uint32_t looping = exits_.back().slot;
     const auto runBody = [&] {
         const uint32_t mark = static_cast<uint32_t>(slots_.size());
         execute(loop.body);
@@ -579,7 +624,7 @@ Value Lowering::call(const Expression& call) {
         parameter.slot = allocate(parameter.type);
         for (uint32_t k = 0; k < arguments[i].count; ++k) slots_[parameter.slot + k] = arguments[i].refs[k];
     }
-    Frame frame{allocate(function.result), allocate(vectorType(Base::Bool, 1)), loops_.size(), frame_};
+    Frame frame{allocate(function.result), allocate(vectorType(Base::Bool, 1)), exits_.size(), frame_};
     slots_[frame.returned] = Graph::falsehood;
     frame_ = &frame;
     function.active = true;

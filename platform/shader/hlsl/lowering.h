@@ -30,7 +30,6 @@ struct Code {
     std::vector<Variable*> constants;  // by their number in the graph
     std::vector<uint32_t> declared;    // those numbers in the order of the text
     bool hasLoops = false;
-    bool rowMajor = false;  // how matrices lie in constants that don't say it
 };
 
 // Runs the entry function on values that are not known yet, and notes what it does. Calls and loops are gone after
@@ -77,8 +76,14 @@ private:
     struct Frame {
         uint32_t result;
         uint32_t returned;
-        size_t loops;  // those outside of the function
+        size_t exits;  // those outside of the function
         Frame* outer;
+    };
+
+    // A loop or switch that can be left: the slot tells whether it goes on.
+    struct Exit {
+        uint32_t slot;
+        bool isLoop;
     };
 
     struct Nesting {
@@ -102,6 +107,7 @@ private:
     void executeAll(const List<Statement*>& statements, uint32_t first);
     void executeIf(const Statement& statement);
     void executeLoop(const Statement& loop);
+    void executeSwitch(const Statement& statement);
     bool unroll(const Statement& loop);
     void keep(const Statement& loop);
     void turn(const Statement& loop);
@@ -136,7 +142,6 @@ private:
     const Names& names_;
     Messages& messages_;
     bool keepLoops_;
-    bool rowMajor_;
 
     std::vector<Ref> slots_;
     std::vector<uint32_t> stamps_;  // the region that has noted a slot's change
@@ -146,11 +151,11 @@ private:
     uint32_t stamp_ = 0;
     uint32_t lastStamp_ = 0;
     Frame* frame_ = nullptr;
-    std::vector<uint32_t> loops_;  // for each open loop the slot that tells whether it goes on
-    uint32_t loopDepth_ = 0;       // of those that stay
-    uint32_t keptLoop_ = 0;        // the innermost of them, as the graph knows it
-    bool guesses_ = false;         // unrolls turns of which nobody knows whether they come
-    bool leavesArray_ = false;     // such a turn reads outside of an array
+    std::vector<Exit> exits_;
+    uint32_t loopDepth_ = 0;    // of those that stay
+    uint32_t keptLoop_ = 0;     // the innermost of them, as the graph knows it
+    bool guesses_ = false;      // unrolls turns of which nobody knows whether they come
+    bool leavesArray_ = false;  // such a turn reads outside of an array
     uint32_t steps_ = 0;
     uint32_t nesting_ = 0;
 };

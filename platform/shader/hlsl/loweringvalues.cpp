@@ -279,7 +279,7 @@ Lowering::Access Lowering::access(const Expression* expression) {
         result.offset += static_cast<uint32_t>(at) * stride;
         return result;
     }
-    const bool rowMajor = result.variable && (result.variable->rowMajor || rowMajor_);
+    const bool rowMajor = result.variable && result.variable->rowMajor;
     result.indices.push_back({index, stride, count, whole->element ? registerCount(whole->element, rowMajor) : 0});
     return result;
 }
@@ -325,7 +325,7 @@ Ref Lowering::constant(const Access& from, uint32_t offset) {
     const Base base = baseAt(variable.type, offset);
     if (base == Base::Sampler) return graph_.leaf(Op::Sampler, variable.slot);
     if (base > Base::Float) return Graph::zero;  // strings and textures have no value here
-    const uint32_t place = registerPlace(variable.type, offset, variable.rowMajor || rowMajor_);
+    const uint32_t place = registerPlace(variable.type, offset, variable.rowMajor);
     Ref address = Graph::zero;
     for (const Index& index : from.indices) {
         if (!index.registers || graph_.profile().isPixel()) continue;
@@ -374,8 +374,7 @@ uint32_t Lowering::registerCount(const Type* type, bool rowMajor) {
     if (type->element) return type->count() * registerCount(type->element, rowMajor);
     if (type->structure) {
         uint32_t sum = 0;
-        for (const Member& member : type->structure->members)
-            sum += registerCount(member.type, rowMajor || member.rowMajor);
+        for (const Member& member : type->structure->members) sum += registerCount(member.type, member.rowMajor);
         return sum;
     }
     return !type->rows ? 1 : rowMajor ? type->rows : type->columns;
@@ -389,10 +388,10 @@ uint32_t Lowering::registerPlace(const Type* type, uint32_t offset, bool rowMajo
         } else {
             for (const Member& member : type->structure->members) {
                 if (offset < member.offset + member.type->size) {
-                    rowMajor = rowMajor || member.rowMajor;
+                    rowMajor = member.rowMajor;
                     break;
                 }
-                first += registerCount(member.type, rowMajor || member.rowMajor);
+                first += registerCount(member.type, member.rowMajor);
             }
         }
         type = partAt(type, offset);

@@ -74,13 +74,14 @@ struct Parser::Nesting {
     Parser& parser;
 };
 
-Parser::Parser(const std::vector<Token>& tokens, Arena& arena, Names& names, Messages& messages)
+Parser::Parser(const std::vector<Token>& tokens, Arena& arena, Names& names, Messages& messages, bool rowMajor)
     : at_(tokens.data()),
       end_(tokens.data() + tokens.size()),
       arena_(arena),
       names_(names),
       messages_(messages),
       make_(arena, names, messages),
+      rowMajor_(rowMajor),
       meanings_(names.count() + 64) {}
 
 Syntax Parser::parse() {
@@ -205,12 +206,14 @@ void Parser::declaration() {
 
 Parser::Qualifiers Parser::qualifiers() {
     Qualifiers found;
+    found.rowMajor = rowMajor_;
     for (; is(Mark::Name); advance()) {
         switch (current().name) {
             case Word::Const: found.constant = true; break;
             case Word::Static: found.isStatic = true; break;
             case Word::Uniform: found.uniform = true; break;
             case Word::RowMajor: found.rowMajor = true; break;
+            case Word::ColumnMajor: found.rowMajor = false; break;
             case Word::In: found.input = true; break;
             case Word::Out: found.output = true; break;
             case Word::InOut: found.input = found.output = true; break;
@@ -219,8 +222,7 @@ Parser::Qualifiers Parser::qualifiers() {
             case Word::Shared:
             case Word::Inline:
             case Word::NoInterpolation:
-            case Word::Precise:
-            case Word::ColumnMajor: break;
+            case Word::Precise: break;
             default: return found;
         }
     }
@@ -564,6 +566,7 @@ Statement* Parser::statement() {
         case Word::For:
         case Word::While:
         case Word::Do: return loop(word, keep);
+        case Word::Switch: return choice();
         case Word::Return: {
             advance();
             Statement* const result = make(StatementKind::Return, place);
@@ -654,6 +657,39 @@ Statement* Parser::loop(Name kind, bool keep) {
         loop->body = scoped();
     }
     return loop;
+}
+
+Statement* Parser::choice() {
+    Statement* const result = make(StatementKind::Switch, current().place);
+    advance();
+    expect(Mark::LeftParen, "after 'switch'");
+    const Type* const number = vectorType(Base::Int, 1);
+    result->expression = make_.convert(expression(), number);
+    expect(Mark::RightParen, "after the value");
+    expect(Mark::LeftBrace, "here");
+    std::vector<Statement*> parts;
+    while (!accept(Mark::RightBrace)) {
+        Statement* const label = make(StatementKind::Case, current().place);
+        if (acceptWord(Word::Case)) {
+            label->expression = make_.convert(conditional(), number);
+        } else if (!acceptWord(Word::Default)) {
+            fail("expected 'case' or 'default', found " + describeToken());
+        }
+        expect(Mark::Colon, "after the case");
+        parts.push_back(label);
+        Statement* const body = make(StatementKind::Block, current().place);
+        std::vector<Statement*> statements;
+        openBlock();
+        while (!isWord(Word::Case) && !isWord(Word::Default) && !is(Mark::RightBrace)) {
+            if (is(Mark::End)) fail("a '}' is missing");
+            statements.push_back(statement());
+        }
+        closeBlock();
+        body->parts = copyList(arena_, statements);
+        label->body = body;
+    }
+    result->parts = copyList(arena_, parts);
+    return result;
 }
 
 // Expressions

@@ -9,7 +9,8 @@ namespace shader::hlsl {
 // profile can run it is not asked.
 class Parser {
 public:
-    Parser(const std::vector<Token>& tokens, Arena& arena, Names& names, Messages& messages);
+    // `rowMajor`: how constant matrices lie that don't say it.
+    Parser(const std::vector<Token>& tokens, Arena& arena, Names& names, Messages& messages, bool rowMajor);
 
     Syntax parse();
 
@@ -69,6 +70,7 @@ private:
     Statement* scoped();
     Statement* locals();
     Statement* loop(Name kind, bool keep);
+    Statement* choice();
     bool startsDeclaration() const;
     Statement* make(StatementKind kind, Place place);
 
@@ -91,6 +93,7 @@ private:
     Messages& messages_;
     Expressions make_;
     Syntax syntax_;
+    bool rowMajor_;
     std::vector<Meaning> meanings_;
     std::vector<Hidden> hidden_;
     uint32_t depth_ = 0;

@@ -27,9 +27,8 @@ void Generation::takeConstants() {
             const Variable& variable = *code_.constants[constant];
             if (!used[constant] || (variable.registerIndex >= 0) != explicitly) continue;
             // Arrays keep their length: who fills them counts on it.
-            const uint32_t count = variable.type->isNumeric()
-                                       ? used[constant]
-                                       : Lowering::registerCount(variable.type, code_.rowMajor || variable.rowMajor);
+            const uint32_t count =
+                variable.type->isNumeric() ? used[constant] : Lowering::registerCount(variable.type, variable.rowMajor);
             places_[constant] = {constants_.take(variable.registerIndex, count), count};
             if (places_[constant].first < 0) messages_.error(variable.place, "another constant has this register");
         }
@@ -78,6 +77,11 @@ void Generation::declareSamplers() {
     }
 }
 
+// A declaration has four bits for it.
+void Generation::checkUsageIndex(uint8_t index) {
+    if (index > 15) messages_.limit("semantics are numbered from 0 to 15");
+}
+
 void Generation::declareInputs() {
     std::vector<uint8_t> masks(code_.inputs.size());
     bool face = false;
@@ -92,6 +96,7 @@ void Generation::declareInputs() {
     uint16_t next = 0;
     int coordinates = 0, colors = 0;
     const auto declare = [&](Register reg, uint8_t mask, uint8_t usage, uint8_t index) {
+        checkUsageIndex(index);
         Instruction& declaration = declarations_.emplace_back();
         declaration.opcode = Opcode::dcl;
         declaration.destination.reg = reg;
@@ -158,6 +163,7 @@ void Generation::declareOutputs() {
         if (!reg) messages_.limit("an output has a semantic that " + std::string(profile_.name) + " does not have");
         outputs_.push_back(*reg);
         if (sharesOne && mask) {
+            checkUsageIndex(port.index);
             Instruction& declaration = declarations_.emplace_back();
             declaration.opcode = Opcode::dcl;
             declaration.destination.reg = *reg;

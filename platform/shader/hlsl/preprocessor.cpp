@@ -268,11 +268,21 @@ void Preprocessor::directive(const void* data) {
     } else if (word == "error") {
         messages_.error(token.place, "#error " + std::string(lexer_->restOfLine()));
     } else if (word == "pragma") {
-        messages_.warning(token.place, "#pragma " + std::string(lexer_->restOfLine()) + " is ignored");
+        pragma(token.place);
     } else {
         messages_.error(token.place, "there is no such directive");
     }
     if (!lexer_->atLineEnd()) messages_.error(lexer_->place(), "the directive should end here");
+}
+
+void Preprocessor::pragma(Place place) {
+    const std::string_view text = lexer_->restOfLine();
+    if (text.starts_with("warning")) return;
+    if (text.starts_with("pack_matrix")) {
+        rowMajor_ = text.find("row_major") != text.npos;
+    } else {
+        messages_.warning(place, "#pragma " + std::string(text) + " is ignored");
+    }
 }
 
 void Preprocessor::defineMacro() {

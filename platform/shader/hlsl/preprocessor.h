@@ -3,6 +3,7 @@
 #include <d3dx9.h>
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -20,6 +21,8 @@ public:
     void define(const char* name, const char* definition);
     // `file` is what messages call the text. The last token is Mark::End.
     std::vector<Token> run(std::string_view text, std::string_view file);
+    // What `#pragma pack_matrix` says; it counts for the whole text.
+    std::optional<bool> rowMajor() const { return rowMajor_; }
 
 private:
     struct Macro {
@@ -59,6 +62,7 @@ private:
     void defineMacro();
     void includeFile(Place place, const void* parent);
     void setLine();
+    void pragma(Place place);
     void openCondition(Place place, bool holds);
     void skipBranch();
     bool evaluateCondition(Place place);
@@ -80,6 +84,7 @@ private:
     int nesting_ = 0;
     int depth_ = 0;
     Name defined_;
+    std::optional<bool> rowMajor_;
 };
 
 }  // namespace shader::hlsl

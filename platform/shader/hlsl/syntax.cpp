@@ -114,6 +114,13 @@ private:
                 write(s->body, depth + 1);
                 if (s->step) line("    each time " + show(s->step));
                 return;
+            case StatementKind::Switch:
+                line("switch (" + show(s->expression) + ')');
+                for (const Statement* part : s->parts) write(part, depth + 1);
+                return;
+            case StatementKind::Case:
+                line(s->expression ? "case " + show(s->expression) + ':' : "default:");
+                return write(s->body, depth + 1);
             case StatementKind::Return: return line(s->expression ? "return " + show(s->expression) + ';' : "return;");
             case StatementKind::Break: return line("break;");
             case StatementKind::Continue: return line("continue;");

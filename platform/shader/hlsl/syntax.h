@@ -105,6 +105,8 @@ enum class StatementKind : uint8_t {
     Block,
     If,
     Loop,
+    Switch,
+    Case,
     Return,
     Break,
     Continue,
@@ -114,9 +116,9 @@ enum class StatementKind : uint8_t {
 struct Statement {
     StatementKind kind;
     Place place;
-    Expression* expression = nullptr;  // also the condition
+    Expression* expression = nullptr;  // also the condition; null for `default`
     Variable* variable = nullptr;
-    List<Statement*> parts;      // of a block
+    List<Statement*> parts;      // of a block; the cases of a switch
     Statement* first = nullptr;  // a loop's start
     Statement* body = nullptr;
     Statement* other = nullptr;  // else

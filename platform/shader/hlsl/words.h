@@ -10,7 +10,7 @@ namespace Word {
 enum : Name {
     None,
     Const, Static, Uniform, Extern, Volatile, Shared, Inline, NoInterpolation, Precise, In, Out, InOut, RowMajor, ColumnMajor,
-    Struct, Typedef, If, Else, For, While, Do, Return, Break, Continue, Discard, True, False, Register,
+    Struct, Typedef, If, Else, For, While, Do, Switch, Case, Default, Return, Break, Continue, Discard, True, False, Register,
     Sampler, Sampler1D, Sampler2D, Sampler3D, SamplerCube, SamplerState,
     Texture, Texture1D, Texture2D, Texture3D, TextureCube, String, Void, Vector, Matrix, Technique, Mul,
     Loop, Unroll, Branch, Flatten, FastOpt, Main,

@@ -91,6 +91,8 @@ const Limit limits[] = {
     {"ps_2_0", inputs(8, 2), inputs(9, 0), "inputs"},
     {"ps_2_a", inputs(8, 2), inputs(1, 3), "inputs"},
     {"ps_3_0", inputs(8, 2), inputs(8, 3), "inputs"},
+    {"ps_3_0", "float4 main(float4 t : TEXCOORD15) : COLOR { return t; }",
+     "float4 main(float4 t : TEXCOORD16) : COLOR { return t; }", "0 to 15"},
     {"vs_2_0", outputs(8), outputs(9), "semantic"},
     {"vs_3_0", outputs(11), outputs(12), "outputs"},
     {"ps_2_0", temporaries(11), temporaries(13), "temporary registers"},

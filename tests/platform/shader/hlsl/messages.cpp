@@ -38,6 +38,8 @@ constexpr struct {
     {"#define BAD x +\n\nfloat4 main() : COLOR { return BAD 1; }", "text(3,32): error: 'x' is not known here"},
     {"float4 color() : COLOR { return 1; }", "text(1,1): error: there is no function 'main'"},
     {"float4 main(float4 p : PLACE) : COLOR { return p; }", "text(1,20): error: there is no semantic 'PLACE'"},
+    {"float4 main() : COLOR { switch (1) { case 1: continue; } return 1; }",
+     "text(1,46): error: there is no loop here to leave"},
     {"float4 main(float n : TEXCOORD0) : COLOR { float r = 0; while (r < n) r += 1; return r; }",
      "text(1,57): error: this loop can't be unrolled, and the profile has no loops: how often it turns must be known"},
 };
@@ -107,6 +109,19 @@ TEST(HlslConstants, AreDescribedAsTheyAreUsed) {
     EXPECT_EQ(shader.constant("never"), nullptr);
     ASSERT_EQ(shader.constant("color")->defaultValue.size(), 4u);
     EXPECT_EQ(std::bit_cast<float>(shader.constant("color")->defaultValue[2]), 2);
+}
+
+TEST(HlslConstants, LieInRowsWhereTheTextSaysSo) {
+    const ShaderRunner shader(
+        "#pragma pack_matrix(row_major)\nfloat4x3 rows; column_major float4x3 columns;"
+        "float4 main(float4 t : TEXCOORD0) : COLOR { return mul(t, rows + columns).xyzz; }",
+        "ps_3_0");
+    ASSERT_TRUE(shader.compiled()) << shader.messages();
+    EXPECT_EQ(shader.messages(), "");
+    EXPECT_EQ(shader.constant("rows")->type.parameterClass, D3DXPC_MATRIX_ROWS);
+    EXPECT_EQ(shader.constant("rows")->registerCount, 4);
+    EXPECT_EQ(shader.constant("columns")->type.parameterClass, D3DXPC_MATRIX_COLUMNS);
+    EXPECT_EQ(shader.constant("columns")->registerCount, 3);
 }
 
 // The renderer gives up the interpolators that are not in this list.
