@@ -49,7 +49,8 @@ struct ITBImageBase : IGeneric {
     virtual IBase* getStorageInterface() = 0;  // ITBImage2D, ITBImageCube or ITBImagePack
 };
 
-// A picture with colours from 0 to 1. Operations work on all levels, sides and frames.
+// A picture with colours from 0 to 1. Operations work on all levels, sides and frames. One that cannot be done throws
+// std::exception, and the picture keeps its format and its contents.
 struct ITBImage : ITBImageBase {
     enum Format : uint32_t {
         automatic = 0,  // DXT5 when something in it is translucent, else DXT1
@@ -63,7 +64,7 @@ struct ITBImage : ITBImageBase {
 
     ITBImage* clone() override = 0;
     virtual void generateMipmaps() = 0;
-    // The DXT formats are made by a tool beside the host's program; they throw std::exception when it fails.
+    // The DXT formats are made by a tool beside the host's program, which may be missing or fail.
     virtual void convert(uint32_t format) = 0;
     // From the brightness as a height.
     virtual void computeNormalMap(float amplitude) = 0;

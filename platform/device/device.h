@@ -33,7 +33,7 @@ public:
     HRESULT TestCooperativeLevel() override;
     HRESULT Reset(D3DPRESENT_PARAMETERS* parameters) override;
     HRESULT Present(const RECT* source, const RECT* destination, HWND window, const void* dirtyRegion) override;
-    HRESULT BeginScene() override { return D3D_OK; }
+    HRESULT BeginScene() override;
     HRESULT EndScene() override { return D3D_OK; }
     HRESULT GetDeviceCaps(D3DCAPS9* caps) override;
     HRESULT GetDisplayMode(UINT swapChain, D3DDISPLAYMODE* mode) override;

@@ -251,6 +251,11 @@ HRESULT Device::SetIndices(IDirect3DIndexBuffer9* buffer) {
     return D3D_OK;
 }
 
+HRESULT Device::BeginScene() {
+    driver_->beginScene();
+    return D3D_OK;
+}
+
 // There is no fixed lighting pipeline: only vertices in pixels can do without a vertex shader.
 bool Device::canDraw() const {
     return state_.declaration && (state_.declaration->isTransformed() || state_.vertexShader);

@@ -122,6 +122,8 @@ public:
     virtual void copy(Surface& source, const RECT& from, Surface& destination, const RECT& to, bool smooth) = 0;
     virtual void fill(Surface& surface, const RECT& rect, D3DCOLOR color) = 0;
 
+    // Draws follow, and nothing that others do in between.
+    virtual void beginScene() {}
     // A rectangle of the targets in the state.
     virtual void clear(State& state, const RECT& rect, DWORD flags, D3DCOLOR color, float z, DWORD stencil) = 0;
     virtual void draw(State& state, const DrawCall& call) = 0;

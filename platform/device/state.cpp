@@ -21,7 +21,7 @@ constexpr DWORD one = std::bit_cast<DWORD>(1.0f);
 constexpr RenderStateInfo renderStates[] = {
     STATE(ZENABLE, TRUE, depthTest),
     STATE(FILLMODE, D3DFILL_SOLID, rasterizing),
-    STATE(SHADEMODE, D3DSHADE_GOURAUD, shaders),
+    STATE(SHADEMODE, D3DSHADE_GOURAUD, nothing),
     STATE(ZWRITEENABLE, TRUE, depthTest),
     STATE(ALPHATESTENABLE, FALSE, alphaTest),
     STATE(LASTPIXEL, TRUE, nothing),

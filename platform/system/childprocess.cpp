@@ -148,8 +148,9 @@ size_t ChildProcess::write(const void* data, size_t size) {
 }
 
 size_t ChildProcess::read(void* data, size_t size) {
-    pollfd events[] = {{output_, POLLIN, 0}, {ended_, POLLIN, 0}};
-    if (output_ < 0 || !waitForEvent(events) || !events[0].revents) return 0;
+    // The child first, the pipe after it: so what was written shortly before the end is not overlooked.
+    pollfd events[] = {{ended_, POLLIN, 0}, {output_, POLLIN, 0}};
+    if (output_ < 0 || !waitForEvent(events) || !events[1].revents) return 0;
     const ssize_t delivered = retryInterrupted([&] { return ::read(output_, data, size); });
     return delivered > 0 ? static_cast<size_t>(delivered) : 0;
 }

@@ -12,9 +12,9 @@ uint32_t dxtRowSize(DxtMode mode, uint32_t width) {
 
 std::string compressDXTWithTool(DxtMode mode, const void* pixels, uint32_t width, uint32_t rows, uint32_t pitch,
                                 const DxtTool& tool) {
-    constexpr uint64_t slowestPixels = 100;  // a millisecond: a hundredth of what the tool can do
     platform::ChildProcess process(tool.program, {}, {}, true);
-    process.limitTime(tool.patience + std::chrono::milliseconds(uint64_t{width} * rows / slowestPixels));
+    process.limitTime(
+        std::chrono::ceil<std::chrono::milliseconds>(tool.perPicture + tool.perPixel * size_t{width} * rows));
     CProcessStream stream(process);
 
     CSStreamWriter writer(stream);

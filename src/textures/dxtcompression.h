@@ -20,7 +20,9 @@ enum class DxtMode : uint32_t {
 
 struct DxtTool {
     std::filesystem::path program = platform::findProgramFile("Tools\\Brenmoc.exe");
-    std::chrono::milliseconds patience = std::chrono::seconds(60);  // with a small picture; large ones have more time
+    // How long a picture may take: some twenty times what is usual.
+    std::chrono::microseconds perPicture = std::chrono::seconds(60);
+    std::chrono::microseconds perPixel{40};
 };
 
 // The blocks of a picture of 32 bits a pixel, alpha in the highest byte, row after row without gaps. `pitch` is the

@@ -1,10 +1,9 @@
 #include "textures/imagestorage.h"
 
-#include "foundation/binarystreams.h"
-#include "foundation/errors.h"
 #include "textures/texelinfo.h"
 
 #include <d3dx9.h>
+#include <stdexcept>
 
 namespace renderer {
 
@@ -16,13 +15,6 @@ void check(HRESULT result, const char* text) {
     if (FAILED(result)) throw std::runtime_error(text);
 }
 
-D3DSURFACE_DESC describe(IDirect3DSurface9& surface) {
-    D3DSURFACE_DESC desc;
-    check(surface.GetDesc(&desc), "can't read texture");
-    return desc;
-}
-
-// Levels as the device counts them: 0 is all of them, down to a single texel.
 TextureRef createCubeTexture(IDirect3DDevice9& device, uint32_t edge, D3DFORMAT format, uint32_t levels) {
     ComPtr<IDirect3DCubeTexture9> texture;
     check(device.CreateCubeTexture(edge, levels, 0, format, D3DPOOL_SCRATCH, texture.put(), nullptr),
@@ -76,15 +68,6 @@ private:
     bool isCube() const { return isCubeTexture(texture_.get()); }
     uint32_t sides() const { return isCube() ? 6 : 1; }
     uint32_t levels() const { return texture_->GetLevelCount(); }
-
-    static ComPtr<IDirect3DSurface9> surfaceOf(IDirect3DBaseTexture9& texture, uint32_t side, uint32_t level) {
-        ComPtr<IDirect3DSurface9> surface;
-        check(isCubeTexture(&texture) ? static_cast<IDirect3DCubeTexture9&>(texture).GetCubeMapSurface(
-                                            static_cast<D3DCUBEMAP_FACES>(side), level, surface.put())
-                                      : static_cast<IDirect3DTexture9&>(texture).GetSurfaceLevel(level, surface.put()),
-              "can't read texture");
-        return surface;
-    }
 
     TextureRef createLike(uint32_t levelCount, D3DFORMAT format) {
         const D3DSURFACE_DESC size = describe(*getSurface(0));
@@ -172,16 +155,6 @@ ComPtr<IDirect3DTexture9> createScratchTexture(IDirect3DDevice9& device, uint32_
     check(device.CreateTexture(width, height, levels, 0, format, D3DPOOL_SCRATCH, texture.put(), nullptr),
           "can't create texture");
     return texture;
-}
-
-void copyTexels(IDirect3DSurface9& source, IDirect3DSurface9& destination) {
-    check(D3DXLoadSurfaceFromSurface(&destination, nullptr, nullptr, &source, nullptr, nullptr, D3DX_FILTER_NONE, 0),
-          "can't convert texture");
-}
-
-LockedSurface::LockedSurface(ComPtr<IDirect3DSurface9> surface, DWORD flags)
-    : surface_(std::move(surface)), desc_(describe(*surface_)) {
-    check(surface_->LockRect(&locked_, nullptr, flags), "can't read texture");
 }
 
 }  // namespace renderer

@@ -1,9 +1,8 @@
 #pragma once
 
 #include "norvane/texturebuilder.h"
+#include "textures/surfaces.h"
 
-#include <comptr.h>
-#include <d3d9.h>
 #include <functional>
 #include <memory>
 #include <string>
@@ -50,34 +49,8 @@ StoragePtr createCubeStorage(ITBImage* const* images);
 StoragePtr createPackStorage();
 StoragePtr readPackStorage(IReadStream& stream, const std::function<ITBImage*(const std::string& file)>& load);
 
-// Textures in system memory, which are never drawn. Both throw std::runtime_error.
+// Never drawn. Throws std::runtime_error. 0 levels are all of them, down to a single texel.
 ComPtr<IDirect3DTexture9> createScratchTexture(IDirect3DDevice9& device, uint32_t width, uint32_t height,
                                                D3DFORMAT format, uint32_t levels = 1);
-// Of equal sizes: only the format may change.
-void copyTexels(IDirect3DSurface9& source, IDirect3DSurface9& destination);
-
-// The texels of a surface, for as long as this lives.
-class LockedSurface {
-public:
-    // Throws std::runtime_error when the device does not give them.
-    LockedSurface(ComPtr<IDirect3DSurface9> surface, DWORD flags = 0);
-    ~LockedSurface() { surface_->UnlockRect(); }
-    LockedSurface(const LockedSurface&) = delete;
-    LockedSurface& operator=(const LockedSurface&) = delete;
-
-    uint32_t width() const { return desc_.Width; }
-    uint32_t height() const { return desc_.Height; }
-    uint32_t pitch() const { return static_cast<uint32_t>(locked_.Pitch); }
-    // A row of texels, or of blocks.
-    template <typename Texel = char>
-    Texel* row(uint32_t index) const {
-        return reinterpret_cast<Texel*>(static_cast<char*>(locked_.pBits) + size_t{index} * pitch());
-    }
-
-private:
-    ComPtr<IDirect3DSurface9> surface_;
-    D3DSURFACE_DESC desc_ = {};
-    D3DLOCKED_RECT locked_ = {};
-};
 
 }  // namespace renderer

@@ -9,19 +9,15 @@ namespace renderer {
 
 // D3DX works on whole textures, so both surfaces get one of their own.
 void computeNormals(IDirect3DSurface9& heights, IDirect3DSurface9& normals, float amplitude) {
-    D3DSURFACE_DESC desc = {};
+    const D3DSURFACE_DESC desc = describe(heights);
     ComPtr<IDirect3DDevice9> device;
-    heights.GetDesc(&desc);
     heights.GetDevice(device.put());
     const auto source = createScratchTexture(*device, desc.Width, desc.Height, desc.Format);
     const auto result = createScratchTexture(*device, desc.Width, desc.Height, D3DFMT_X8R8G8B8);
-    ComPtr<IDirect3DSurface9> sourceLevel, resultLevel;
-    source->GetSurfaceLevel(0, sourceLevel.put());
-    result->GetSurfaceLevel(0, resultLevel.put());
-    copyTexels(heights, *sourceLevel);
+    copyTexels(heights, *surfaceOf(*source, 0, 0));
     if (FAILED(D3DXComputeNormalMap(result.get(), source.get(), nullptr, 0, D3DX_CHANNEL_LUMINANCE, amplitude)))
         throw std::runtime_error("can't compute normal map");
-    copyTexels(*resultLevel, normals);
+    copyTexels(*surfaceOf(*result, 0, 0), normals);
 }
 
 namespace {

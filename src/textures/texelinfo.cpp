@@ -1,9 +1,9 @@
 #include "textures/texelinfo.h"
 
 #include "core/formatinfo.h"
+#include "textures/surfaces.h"
+#include "textures/texturedata.h"
 
-#include <comptr.h>
-#include <d3dx9.h>
 #include <algorithm>
 #include <bit>
 #include <stdexcept>
@@ -64,24 +64,9 @@ float sumTextureFirstChannel(IDirect3DBaseTexture9* texture) {
     if (std::ranges::find(summed, desc.Format) == std::end(summed))
         throw std::runtime_error("unsupported texture format");
 
-    ComPtr<IDirect3DDevice9> device;
-    ComPtr<IDirect3DSurface9> source, floats;
-    D3DLOCKED_RECT locked;
-    if (FAILED(texture->GetDevice(device.put())) ||
-        FAILED(static_cast<IDirect3DTexture9*>(texture)->GetSurfaceLevel(0, source.put())) ||
-        FAILED(device->CreateOffscreenPlainSurface(desc.Width, desc.Height, D3DFMT_A32B32G32R32F, D3DPOOL_SCRATCH,
-                                                   floats.put(), nullptr)) ||
-        FAILED(D3DXLoadSurfaceFromSurface(floats.get(), nullptr, nullptr, source.get(), nullptr, nullptr,
-                                          D3DX_FILTER_NONE, 0)) ||
-        FAILED(floats->LockRect(&locked, nullptr, D3DLOCK_READONLY)))
-        throw std::runtime_error("can't read texture");
+    const CTextureData data(*surfaceOf(*texture, 0, 0));
     float sum = 0;
-    for (UINT y = 0; y < desc.Height; ++y) {
-        const auto* row =
-            reinterpret_cast<const float*>(static_cast<const char*>(locked.pBits) + size_t{y} * locked.Pitch);
-        for (UINT x = 0; x < desc.Width; ++x) sum += row[4 * size_t{x}];
-    }
-    floats->UnlockRect();
+    for (const ColorRGBA& texel : data.texels()) sum += texel.r;
     return sum;
 }
 

@@ -1,6 +1,7 @@
 #include "textures/texture.h"
 
 #include "foundation/text.h"
+#include "textures/surfaces.h"
 #include "textures/texelinfo.h"
 #include "textures/texturemanager.h"
 
@@ -60,11 +61,7 @@ void CTextureGeneric::prepare(TextureKind kind) {
                 return device.device()->CreateCubeTexture(size, 1, 0, format, D3DPOOL_MANAGED, texture.put(), nullptr);
             }))
             return;
-        for (uint32_t face = 0; face < 6; ++face) {
-            ComPtr<IDirect3DSurface9> surface;
-            texture->GetCubeMapSurface(static_cast<D3DCUBEMAP_FACES>(face), 0, surface.put());
-            drawLabel(*surface);
-        }
+        for (uint32_t side = 0; side < 6; ++side) drawLabel(*surfaceOf(*texture, side, 0));
         form = ComPtr<IDirect3DBaseTexture9>(texture.get());
     } else {
         ComPtr<IDirect3DTexture9> texture;
@@ -73,9 +70,7 @@ void CTextureGeneric::prepare(TextureKind kind) {
                                                       nullptr);
             }))
             return;
-        ComPtr<IDirect3DSurface9> surface;
-        texture->GetSurfaceLevel(0, surface.put());
-        drawLabel(*surface);
+        drawLabel(*surfaceOf(*texture, 0, 0));
         form = ComPtr<IDirect3DBaseTexture9>(texture.get());
     }
 }

@@ -1,9 +1,9 @@
 #include "textures/texturedata.h"
 
-#include <d3dx9.h>
+#include "textures/surfaces.h"
+
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <stdexcept>
 
 namespace renderer {
@@ -33,25 +33,11 @@ ColorRGBA mix(const ColorRGBA& a, const ColorRGBA& b, float share) {
 }  // namespace
 
 CTextureData::CTextureData(IDirect3DSurface9& surface) {
-    D3DSURFACE_DESC desc;
-    ComPtr<IDirect3DDevice9> device;
-    ComPtr<IDirect3DSurface9> floats;
-    D3DLOCKED_RECT locked;
-    if (FAILED(surface.GetDesc(&desc)) || FAILED(surface.GetDevice(device.put())) ||
-        FAILED(device->CreateOffscreenPlainSurface(desc.Width, desc.Height, D3DFMT_A32B32G32R32F, D3DPOOL_SCRATCH,
-                                                   floats.put(), nullptr)) ||
-        FAILED(D3DXLoadSurfaceFromSurface(floats.get(), nullptr, nullptr, &surface, nullptr, nullptr, D3DX_FILTER_NONE,
-                                          0)) ||
-        FAILED(floats->LockRect(&locked, nullptr, D3DLOCK_READONLY)))
-        throw std::runtime_error("can't read texture");
-
-    width_ = desc.Width;
-    height_ = desc.Height;
-    texels_.resize(size_t{width_} * height_);
-    for (size_t row = 0; row < height_; ++row)
-        std::memcpy(&texels_[row * width_], static_cast<const char*>(locked.pBits) + row * locked.Pitch,
-                    width_ * sizeof(ColorRGBA));
-    floats->UnlockRect();
+    const LockedSurface floats(convertedCopy(surface, D3DFMT_A32B32G32R32F), D3DLOCK_READONLY);
+    width_ = floats.width();
+    height_ = floats.height();
+    for (uint32_t y = 0; y < height_; ++y)
+        texels_.insert(texels_.end(), floats.row<ColorRGBA>(y), floats.row<ColorRGBA>(y) + width_);
 }
 
 ColorRGBA CTextureData::sample(const CVector2& position) const {

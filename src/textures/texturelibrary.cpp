@@ -5,6 +5,7 @@
 #include "foundation/types.h"
 #include "foundation/values.h"
 #include "textures/libraryfiles.h"
+#include "textures/surfaces.h"
 #include "textures/texelinfo.h"
 #include "textures/texturedata.h"
 #include "textures/texturemanager.h"
@@ -16,15 +17,6 @@ namespace renderer {
 namespace {
 
 constexpr const WChar* libraryFile = u"tex/library.xml";
-
-ComPtr<IDirect3DSurface9> topLevel(IDirect3DBaseTexture9& texture, D3DCUBEMAP_FACES side) {
-    ComPtr<IDirect3DSurface9> surface;
-    if (isCubeTexture(&texture))
-        static_cast<IDirect3DCubeTexture9&>(texture).GetCubeMapSurface(side, 0, surface.put());
-    else
-        static_cast<IDirect3DTexture9&>(texture).GetSurfaceLevel(0, surface.put());
-    return surface;
-}
 
 }  // namespace
 
@@ -206,7 +198,7 @@ std::shared_ptr<const CTextureData> CTextureLibrary::getTextureData(uint64_t ide
     if (std::shared_ptr<const CTextureData> data = entry->data.lock()) return data;
     const ComPtr<IDirect3DBaseTexture9> texture = getReadableTexture(*entry);
     if (!texture || isCubeTexture(texture.get())) return {};
-    auto data = std::make_shared<const CTextureData>(*topLevel(*texture, D3DCUBEMAP_FACE_POSITIVE_X));
+    auto data = std::make_shared<const CTextureData>(*surfaceOf(*texture, 0, 0));
     entry->data = data;
     return data;
 }
@@ -217,7 +209,7 @@ std::shared_ptr<const CTextureDataCube> CTextureLibrary::getCubeTextureData(uint
     if (std::shared_ptr<const CTextureDataCube> data = entry->cubeData.lock()) return data;
     const ComPtr<IDirect3DBaseTexture9> texture = getReadableTexture(*entry);
     if (!isCubeTexture(texture.get())) return {};
-    const auto side = [&](D3DCUBEMAP_FACES face) { return topLevel(*texture, face); };
+    const auto side = [&](D3DCUBEMAP_FACES face) { return surfaceOf(*texture, face, 0); };
     auto data = std::make_shared<const CTextureDataCube>(CTextureDataCube::Faces{
         side(D3DCUBEMAP_FACE_POSITIVE_Z), side(D3DCUBEMAP_FACE_NEGATIVE_Z), side(D3DCUBEMAP_FACE_POSITIVE_X),
         side(D3DCUBEMAP_FACE_NEGATIVE_X), side(D3DCUBEMAP_FACE_POSITIVE_Y), side(D3DCUBEMAP_FACE_NEGATIVE_Y)});

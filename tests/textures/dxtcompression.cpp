@@ -13,7 +13,7 @@ DxtTool scriptedTool(const std::string& script) {
     const std::filesystem::path program = scratchFolder() / "tool";
     std::ofstream(program) << "#!/bin/sh\n" << script;
     std::filesystem::permissions(program, std::filesystem::perms::owner_all);
-    return {program, std::chrono::seconds(20)};
+    return {program};
 }
 
 constexpr uint32_t edge = 256;  // more than any pipe takes at once
@@ -53,7 +53,8 @@ TEST(DxtTool, MayFailInAnyWay) {
 
 TEST(DxtTool, IsNotWaitedForWithoutEnd) {
     DxtTool stuck = scriptedTool("exec sleep 1000");
-    stuck.patience = std::chrono::milliseconds(1);
+    stuck.perPicture = std::chrono::milliseconds(20);
+    stuck.perPixel = {};
     EXPECT_THROW(compress(stuck), write_error);
     EXPECT_THROW(compressDXTWithTool(DxtMode::dxt1, pixels.data(), 4, 4, 0, stuck), read_error);
 }

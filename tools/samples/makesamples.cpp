@@ -59,7 +59,7 @@ public:
 private:
     ImagePtr makeImage(uint32_t edge, const std::vector<uint32_t>& pixels);
     void keepOriginal(ITBImage& image, const WText& name);
-    void file(uint64_t identifier, const WChar* category);
+    void classify(uint64_t identifier, const WChar* category);
 
     std::filesystem::path masters_;
     host::Module module_;
@@ -86,7 +86,7 @@ void Workshop::keepOriginal(ITBImage& image, const WText& name) {
     if (!image.saveToFile((masters_ / (name + u".dds")).u16string().c_str())) throw write_error();
 }
 
-void Workshop::file(uint64_t identifier, const WChar* category) {
+void Workshop::classify(uint64_t identifier, const WChar* category) {
     renderer_->getTextureLibrary()->setCategory(identifier, category);
 }
 
@@ -98,13 +98,13 @@ void Workshop::makeSurfaces() {
         canvas.darkenHollows(sample.hollows);
         const ImagePtr colors = makeImage(edge, canvas.colors());
         keepOriginal(*colors, sample.name);
-        file(library.addColor(static_cast<uint32_t>(sample.format), colors.get(), sample.name), sample.category);
+        classify(library.addColor(static_cast<uint32_t>(sample.format), colors.get(), sample.name), sample.category);
         if (sample.relief == 0) continue;
 
         const WText name = WText(sample.name) + u"_normal";
         const ImagePtr normals = makeImage(edge, canvas.normals(sample.relief));
         keepOriginal(*normals, name);
-        file(library.addNormalMap(normals.get(), name.c_str()), sample.category);
+        classify(library.addNormalMap(normals.get(), name.c_str()), sample.category);
     }
 }
 
@@ -125,9 +125,9 @@ void Workshop::makeWater() {
     writer.writeValue<uint32_t>(framesPerSecond);
     writer.writeBool(interpolate);
     memoryToFile((masters_ / "water.dds").u16string(), original.bytes);
-    file(renderer_->getTextureLibrary()->addAnimated(static_cast<uint32_t>(TextureFormat::dxt1), pack.get(), u"water",
-                                                     framesPerSecond, interpolate),
-         u"Nature");
+    classify(renderer_->getTextureLibrary()->addAnimated(static_cast<uint32_t>(TextureFormat::dxt1), pack.get(),
+                                                         u"water", framesPerSecond, interpolate),
+             u"Nature");
 }
 
 void Workshop::makeSky() {
@@ -148,8 +148,8 @@ void Workshop::makeSky() {
     }
     const ImagePtr cube(renderer_->getTextureBuilder()->createCubeImage(pointers));
     keepOriginal(*cube, u"sky");
-    file(renderer_->getTextureLibrary()->addColor(static_cast<uint32_t>(TextureFormat::dxt1), cube.get(), u"sky"),
-         u"Nature");
+    classify(renderer_->getTextureLibrary()->addColor(static_cast<uint32_t>(TextureFormat::dxt1), cube.get(), u"sky"),
+             u"Nature");
 }
 
 void Workshop::saveLibrary() {

@@ -19,12 +19,12 @@ Buffer::Buffer(Context& context, UINT size, DWORD usage) : context_(context), re
 
 Buffer::~Buffer() {
     if (!name_) return;
-    context_.activate();
+    context_.makeCurrent();
     gl::DeleteBuffers(1, &name_);
 }
 
 void* Buffer::map(UINT offset, UINT size, DWORD flags) {
-    context_.activate();
+    context_.makeCurrent();
     GLbitfield access = GL_MAP_WRITE_BIT;
     if (flags & D3DLOCK_DISCARD) {
         access |= GL_MAP_INVALIDATE_BUFFER_BIT;  // draws that still run keep the old memory
@@ -44,7 +44,7 @@ void Buffer::unmap() {
 }
 
 void Buffer::write(UINT offset, UINT size, const void* data) {
-    context_.activate();
+    context_.makeCurrent();
     gl::NamedBufferSubData(name_, offset, size, data);
 }
 

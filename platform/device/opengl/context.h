@@ -14,12 +14,13 @@ public:
     Context(const Context&) = delete;
     Context& operator=(const Context&) = delete;
 
-    // Makes it the one that OpenGL calls reach. Costs nothing while no other device draws.
+    // Makes it the one that OpenGL calls reach, whatever the host did with contexts of its own since the last time.
+    void makeCurrent();
+    // The same where each call counts and the other has been made already: within a scene, and at the end of a lock.
+    // Only another device can have come in between.
     void activate() {
         if (current != this) makeCurrent();
     }
-    // The same, when a host may have drawn with a context of its own since the last time.
-    void makeCurrent();
 
 private:
     explicit Context(void* handle) : handle_(handle) {}

@@ -99,7 +99,7 @@ private:
 class OpenGLDriver final : public Driver {
 public:
     explicit OpenGLDriver(std::unique_ptr<Context> context) : context_(std::move(context)) {}
-    ~OpenGLDriver() override { context_->activate(); }
+    ~OpenGLDriver() override { context_->makeCurrent(); }
 
     std::unique_ptr<DriverImage> createImage(const ImageShape& shape) override;
     std::unique_ptr<DriverBuffer> createBuffer(UINT size, DWORD usage) override;
@@ -111,6 +111,7 @@ public:
     void copy(Surface& source, const RECT& from, Surface& destination, const RECT& to, bool smooth) override;
     void fill(Surface& surface, const RECT& rect, D3DCOLOR color) override;
 
+    void beginScene() override { context_->makeCurrent(); }
     void clear(State& state, const RECT& rect, DWORD flags, D3DCOLOR color, float z, DWORD stencil) override;
     void draw(State& state, const DrawCall& call) override;
     void present(const Presentation& presentation) override;
@@ -182,7 +183,7 @@ void OpenGLDriver::write(Surface& surface, const RECT& rect, const void* texels,
 }
 
 void OpenGLDriver::read(Surface& surface, const image::Texels& into) {
-    context_->activate();
+    context_->makeCurrent();
     gl::BindFramebuffer(GL_READ_FRAMEBUFFER, framebuffers_.find(&surface));
     gl::PixelStorei(GL_PACK_ALIGNMENT, 1);
     gl::PixelStorei(GL_PACK_ROW_LENGTH, static_cast<GLint>(into.pitch / into.format->bytes));
@@ -191,7 +192,7 @@ void OpenGLDriver::read(Surface& surface, const image::Texels& into) {
 }
 
 void OpenGLDriver::open(const RECT& rect) {
-    context_->activate();
+    context_->makeCurrent();
     settings_.open(rect);
     changes_ |= Settings::changedByOpening;
 }

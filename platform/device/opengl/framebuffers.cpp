@@ -15,7 +15,7 @@ Attachment::Attachment(const Surface* surface) {
 }
 
 Framebuffers::~Framebuffers() {
-    context_.activate();
+    context_.makeCurrent();
     for (const Entry& entry : entries_) gl::DeleteFramebuffers(1, &entry.name);
 }
 

@@ -51,7 +51,7 @@ Image::Image(Context& context, Framebuffers& framebuffers, const ImageShape& sha
 
 Image::~Image() {
     if (!name_) return;
-    context_.activate();
+    context_.makeCurrent();
     framebuffers_.forget(*this);
     renderbuffer_ ? gl::DeleteRenderbuffers(1, &name_) : gl::DeleteTextures(1, &name_);
 }
@@ -62,7 +62,7 @@ void Image::refreshLevels() {
 }
 
 void Image::write(UINT face, UINT level, const RECT& rect, const void* texels, size_t pitch) {
-    context_.activate();
+    context_.makeCurrent();
     const image::PixelFormat& format = *shape_.format;
     const auto depth = static_cast<GLint>(face);
     const auto mip = static_cast<GLint>(level);

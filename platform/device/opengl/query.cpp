@@ -13,7 +13,7 @@ public:
         : context_(context), samplesPerPixel_(samplesPerPixel) {}
 
     ~OcclusionQuery() override {
-        context_.activate();
+        context_.makeCurrent();
         gl::DeleteQueries(static_cast<GLsizei>(names_.size()), names_.data());
     }
 
@@ -35,7 +35,7 @@ public:
     }
 
     bool ready(bool flush, DWORD& result) override {
-        context_.activate();
+        context_.makeCurrent();
         GLuint available = 0;
         gl::GetQueryObjectuiv(names_[next_], GL_QUERY_RESULT_AVAILABLE, &available);
         if (!available) {
@@ -74,7 +74,7 @@ public:
     }
 
     bool ready(bool flush, DWORD& result) override {
-        context_.activate();
+        context_.makeCurrent();
         const GLenum state = gl::ClientWaitSync(fence_, flush ? GL_SYNC_FLUSH_COMMANDS_BIT : 0, 0);
         result = TRUE;
         return state != GL_TIMEOUT_EXPIRED;
@@ -82,7 +82,7 @@ public:
 
 private:
     void forget() {
-        context_.activate();
+        context_.makeCurrent();
         if (fence_) gl::DeleteSync(fence_);
     }
 
