@@ -323,7 +323,11 @@ Ref Lowering::fetch(const Access& from, uint32_t offset, size_t index) {
 Ref Lowering::constant(const Access& from, uint32_t offset) {
     const Variable& variable = *from.variable;
     const Base base = baseAt(variable.type, offset);
-    if (base == Base::Sampler) return graph_.leaf(Op::Sampler, variable.slot);
+    if (base == Base::Sampler) {
+        if (!from.indices.empty()) messages_.error(variable.place, "it must be known which of these samplers is read");
+        if (!variable.type->isSamplers()) messages_.error(variable.place, "a struct can't hold samplers");
+        return graph_.leaf(Op::Sampler, variable.slot, offset);
+    }
     if (base > Base::Float) return Graph::zero;  // strings and textures have no value here
     const uint32_t place = registerPlace(variable.type, offset, variable.rowMajor);
     Ref address = Graph::zero;

@@ -124,6 +124,22 @@ TEST(HlslConstants, LieInRowsWhereTheTextSaysSo) {
     EXPECT_EQ(shader.constant("columns")->registerCount, 3);
 }
 
+TEST(HlslConstants, ArraysOfSamplersTakeRegistersInARow) {
+    ShaderRunner shader(
+        "sampler taken : register(s1); sampler2D layers[4]; sampler last;"
+        "float4 main(float2 t : TEXCOORD0) : COLOR { float4 r = tex2D(taken, t) * 1000;"
+        "for (int i = 1; i < 3; ++i) r += tex2D(layers[i], t) * i; return r + tex2D(last, t) * 100; }",
+        "ps_2_0");
+    ASSERT_TRUE(shader.compiled()) << shader.messages();
+    EXPECT_EQ(shader.constant("layers")->registerIndex, 2);
+    EXPECT_EQ(shader.constant("layers")->registerCount, 3);
+    EXPECT_EQ(shader.constant("layers")->type.elements, 3);
+    shader.setTexture([](unsigned sampler, const ShaderRunner::Float4&) {
+        return ShaderRunner::Float4{static_cast<float>(sampler), 0, 0, 0};
+    });
+    EXPECT_EQ(shader.run()[0], 1000 + 3 + 2 * 4 + 100 * 5);
+}
+
 // The renderer gives up the interpolators that are not in this list.
 TEST(HlslInputs, AreExactlyThoseThatAreRead) {
     const ShaderRunner shader(readShader("generated/specular_bump.ps"), "ps_3_0", D3DXSHADER_SKIPVALIDATION);
