@@ -245,13 +245,18 @@ Value Lowering::convert(const Value& value, const Type* from, const Type* to) {
 
 // Variables
 
+// Gives a constant its number when it is met first.
+const Variable* Lowering::number(Variable& variable) {
+    if (variable.storage == Storage::Uniform && variable.slot == noSlot) {
+        variable.slot = static_cast<uint32_t>(code_.constants.size());
+        code_.constants.push_back(&variable);
+    }
+    return &variable;
+}
+
 Lowering::Access Lowering::access(const Expression* expression) {
     if (expression->kind == ExpressionKind::Variable) {
-        Variable& variable = *expression->variable;
-        if (variable.storage == Storage::Uniform && variable.slot == noSlot) {
-            variable.slot = static_cast<uint32_t>(code_.constants.size());
-            code_.constants.push_back(&variable);
-        }
+        const Variable& variable = *number(*expression->variable);
         if (variable.slot == noSlot) messages_.error(expression->place, "this variable has no value yet");
         return {.variable = &variable};
     }
