@@ -183,7 +183,11 @@ std::optional<TextureFile> makeFileFromMaster(const xml::CXmlNodeElement& descri
         master.image.reset(builder.loadImageFromFile(nativeSource.c_str(), nullptr));
         if (!master.image) return {};
     }
-    return kind->make(master);
+    try {
+        return kind->make(master);
+    } catch (const std::runtime_error&) {
+        return {};
+    }
 }
 
 // Reading

@@ -62,7 +62,11 @@ class TestBuilder final : public ITextureBuilder {
 public:
     void* query(uint32_t) override { return nullptr; }
     ITBImage* loadImageFromMemory(const void*, uint32_t, bool*) override { return nullptr; }
-    ITBImage* loadImageFromFile(const WChar* path, bool*) override { return load<TestImage>(path); }
+    ITBImage* loadImageFromFile(const WChar* path, bool*) override {
+        TestImage* image = load<TestImage>(path);
+        if (image) image->toolFails = toolFails;
+        return image;
+    }
     ITBImage* createImageFromPixels(const void*, uint32_t, uint32_t, bool) override { return nullptr; }
     ITBImage* createCubeImage(ITBImage* const*) override { return nullptr; }
     ITBImage* loadImagePack(IReadStream* stream) override {
@@ -73,6 +77,8 @@ public:
     ITBImage* createImagePack() override { return nullptr; }
     ITBHImage* loadHDRImageFromMemory(const void*, uint32_t, bool*, bool*) override { return nullptr; }
     ITBHImage* loadHDRImageFromFile(const WChar* path, bool*, bool*) override { return load<TestHdrImage>(path); }
+
+    bool toolFails = false;
 
 private:
     template <typename Image>
@@ -271,6 +277,17 @@ TEST(RebuiltTexture, FollowsItsDescriptor) {
     kit.library->addVideo(u"a");
     kit.host.write("root/working/MasterTextures/a.xml", "<Descriptor type='normal-map'/>");
     EXPECT_FALSE(kit.library->rebuildFromMaster(identifier));
+}
+
+TEST(RebuiltTexture, StaysAsItWasWhenTheToolFails) {
+    AddingKit kit;
+    TestImage old("old");
+    const uint64_t identifier = kit.library->addColor(0, &old, u"a");
+    const std::string before = kit.host.read("tex/a.tex");
+    kit.host.write("root/working/MasterTextures/a.dds", "new");
+    kit.builder.toolFails = true;
+    EXPECT_FALSE(kit.library->rebuildFromMaster(identifier));
+    EXPECT_EQ(kit.host.read("tex/a.tex"), before);
 }
 
 TEST(AnimatedFile, IsReadOnlyWhenAllIsThere) {
