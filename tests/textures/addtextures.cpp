@@ -218,6 +218,27 @@ TEST(SavedLibrary, ComesBackAsItWas) {
     check();
 }
 
+// Hosts may answer each change with one of their own.
+TEST(SavedLibrary, ToleratesWhatHostsDoWhenTheyHearOfChanges) {
+    AddingKit kit;
+    TestImage image(kit.flatImage(red));
+    uint64_t removed = 0;
+    kit.library = std::make_unique<CTextureLibrary>(*kit.textures, &kit.builder, [&] {
+        if (const uint64_t found = kit.library->findTextureID(u"unwanted")) kit.library->removeTexture(removed = found);
+    });
+    EXPECT_EQ(kit.library->addColor(0, &image, u"unwanted"), removed);
+
+    int savings = 0;
+    kit.library = std::make_unique<CTextureLibrary>(*kit.textures, &kit.builder, [&] {
+        std::error_code isThere;
+        std::filesystem::create_symlink("/dev/full", kit.host.folder / "tex/library.xml.new", isThere);
+        if (++savings < 10) kit.library->save();
+    });
+    kit.library->addColor(0, &image, u"a");
+    EXPECT_EQ(savings, 2) << "for the texture, and because that failed";
+    EXPECT_TRUE(kit.library->isModified());
+}
+
 TEST(SavedLibrary, KeepsInMindWhatCouldNotBeWritten) {
     AddingKit kit;
     TestImage image(kit.flatImage(red));
