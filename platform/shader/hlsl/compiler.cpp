@@ -88,7 +88,7 @@ ConstantTable describeConstants(const Code& code, const Generation& generation, 
         if (!place.count) continue;
         const Variable& variable = *code.constants[index];
         Constant& constant = table.constants.emplace_back();
-        if (variable.parameter) constant.name = '$';
+        if (variable.uniform) constant.name = '$';
         constant.name += names.text(variable.name);
         constant.registerIndex = static_cast<uint16_t>(place.first);
         constant.registerCount = static_cast<uint16_t>(place.count);

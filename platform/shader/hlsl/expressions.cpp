@@ -68,7 +68,7 @@ Expression* Expressions::literal(Base base, double value, Place place) {
 Expression* Expressions::variable(Variable* variable, Place place) {
     Expression* const result = make(ExpressionKind::Variable, variable->type, place);
     result->variable = variable;
-    result->target = !variable->constant && variable->storage != Storage::Uniform;
+    result->target = !variable->constant && !variable->uniform && variable->storage != Storage::Uniform;
     variable->used = true;
     return result;
 }
@@ -276,6 +276,7 @@ Expression* Expressions::construct(const Type* type, const std::vector<Expressio
     }
     Expression* const result = make(ExpressionKind::Construct, type, place);
     setArguments(result, parts);
+    result->target = std::ranges::all_of(parts, [](const Expression* part) { return part->target; });
     return result;
 }
 
@@ -311,14 +312,16 @@ Expression* Expressions::convert(Expression* value, const Type* type) {
     return cast(type, value, value->place);
 }
 
-Expression* Expressions::call(Function* overloads, const std::vector<Expression*>& arguments, Place place) {
+Expression* Expressions::call(Function* overloads, std::vector<Expression*> arguments, Place place) {
     Function* best = nullptr;
     int lowest = 0;
     for (Function* function = overloads; function; function = function->next) {
-        if (function->parameters.count != arguments.size()) continue;
+        const List<Variable*>& parameters = function->parameters;
+        if (parameters.count < arguments.size()) continue;
+        if (parameters.count > arguments.size() && !parameters[arguments.size()]->initial) continue;
         int cost = 0;
         for (uint32_t i = 0; i < arguments.size() && cost >= 0; ++i) {
-            const Variable& parameter = *function->parameters[i];
+            const Variable& parameter = *parameters[i];
             const int forward = conversionCost(arguments[i]->type, parameter.type);
             const int back = parameter.output ? conversionCost(parameter.type, arguments[i]->type) : 0;
             cost = forward < 0 || back < 0 ? -1 : cost + forward;
@@ -336,6 +339,10 @@ Expression* Expressions::call(Function* overloads, const std::vector<Expression*
     }
     Expression* const result = make(ExpressionKind::Call, best->result, place);
     result->function = best;
+    while (arguments.size() < best->parameters.count) {
+        arguments.push_back(best->parameters[arguments.size()]->initial);
+        if (!arguments.back()) messages_.error(place, "an argument is missing");
+    }
     setArguments(result, arguments);
     for (uint32_t i = 0; i < arguments.size(); ++i) {
         const Variable& parameter = *best->parameters[i];

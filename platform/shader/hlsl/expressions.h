@@ -32,7 +32,7 @@ public:
     // type(arguments), or { arguments } as a start value.
     Expression* construct(const Type* type, const std::vector<Expression*>& arguments, Place place);
     Expression* cast(const Type* type, Expression* value, Place place);
-    Expression* call(Function* overloads, const std::vector<Expression*>& arguments, Place place);
+    Expression* call(Function* overloads, std::vector<Expression*> arguments, Place place);
     Expression* callIntrinsic(Name name, const std::vector<Expression*>& arguments, Place place);
 
     // Where the text leaves the conversion out. Warns when components are lost.

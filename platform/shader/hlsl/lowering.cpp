@@ -81,7 +81,10 @@ void Lowering::run(const Syntax& syntax, Function& entry) {
     }
     for (Variable* parameter : entry.parameters) {
         parameter->slot = noSlot;
-        if (parameter->storage == Storage::Uniform) continue;
+        if (parameter->uniform) {
+            parameter->storage = Storage::Uniform;
+            continue;
+        }
         parameter->slot = allocate(parameter->type);
         if (parameter->input) readInput(parameter->type, parameter->slot, parameter->semantic, *parameter);
     }

@@ -339,6 +339,16 @@ Ref Lowering::constant(const Access& from, uint32_t offset) {
 }
 
 void Lowering::store(const Expression* target, const Value& value) {
+    if (target->kind == ExpressionKind::Construct) {  // float4(a, b) = ...
+        uint32_t at = 0;
+        for (const Expression* part : target->arguments) {
+            const Value share = on_.make(part->type->size, part->type->columns);
+            std::copy_n(value.refs + at, share.count, share.refs);
+            store(part, share);
+            at += share.count;
+        }
+        return;
+    }
     // Which numbers of the variable are meant, through all swizzles.
     uint32_t places[16];
     const uint32_t count = target->kind == ExpressionKind::Swizzle ? target->type->size : 0;

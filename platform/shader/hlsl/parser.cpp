@@ -169,7 +169,19 @@ void Parser::closeBlock() {
 
 void Parser::declaration() {
     if (accept(Mark::Semicolon)) return;
-    if (acceptWord(Word::Technique)) {  // an effect file's techniques are no business of the shader compiler
+    // An effect file's techniques and compiled shaders are no business of the shader compiler.
+    if (is(Mark::Name) && current().name >= Word::VertexShader && current().name <= Word::SmallPixelShader) {
+        while (!accept(Mark::Semicolon)) {
+            if (is(Mark::End)) fail("a ';' is missing");
+            if (is(Mark::LeftBrace)) {
+                skipBraces();
+            } else {
+                advance();
+            }
+        }
+        return;
+    }
+    if (acceptWord(Word::Technique) || acceptWord(Word::CapitalTechnique)) {
         if (is(Mark::Name)) advance();
         if (is(Mark::Less)) {
             while (!is(Mark::Greater) && !is(Mark::End)) advance();
@@ -235,7 +247,7 @@ const Type* Parser::findType() const {
     const Name name = current().name;
     if (const Type* const numeric = findNumericType(name)) return numeric;
     if (name >= Word::Sampler && name <= Word::SamplerCube) return &samplerType;
-    if (name >= Word::Texture && name <= Word::TextureCube) return &textureType;
+    if ((name >= Word::Texture && name <= Word::TextureCube) || name == Word::CapitalTexture) return &textureType;
     if (name == Word::Void) return &voidType;
     if (name == Word::String) return &stringType;
     if (name == Word::Vector) return vectorType(Base::Float, 4);
@@ -438,8 +450,8 @@ Variable* Parser::parameter() {
     variable->place = current().place;
     if (is(Mark::Name)) variable->name = expectName("the parameter's name");
     variable->type = lengths(base);
-    variable->storage = before.uniform ? Storage::Uniform : Storage::Parameter;
-    variable->parameter = before.uniform;
+    variable->storage = Storage::Parameter;
+    variable->uniform = before.uniform;
     variable->constant = before.constant;
     variable->rowMajor = before.rowMajor;
     variable->samplerType = samplerType;
@@ -477,6 +489,9 @@ void Parser::function(const Type* result, Name name, Place place) {
         if (same) {
             if (known.body && is(Mark::LeftBrace)) {
                 messages_.error(place, "the function " + make_.quoted(name) + " is defined twice");
+            }
+            for (uint32_t i = 0; i < parameters.size(); ++i) {
+                if (!parameters[i]->initial) parameters[i]->initial = known.parameters[i]->initial;
             }
             known.parameters = function->parameters;
             if (function->semantic.name) known.semantic = function->semantic;

@@ -26,7 +26,7 @@ struct Variable {
     bool output = false;
     bool loopCounter = false;  // may be declared again beside its loop
     bool used = false;
-    bool parameter = false;   // a constant that the entry function takes
+    bool uniform = false;     // a parameter that is a constant where the function is the entry
     uint8_t samplerType = 0;  // D3DXPARAMETER_TYPE as declared
     Expression* initial = nullptr;
     Semantic semantic;

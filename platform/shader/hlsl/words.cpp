@@ -16,7 +16,7 @@ constexpr const char* words[] = {
     "const", "static", "uniform", "extern", "volatile", "shared", "inline", "nointerpolation", "precise", "in", "out", "inout", "row_major", "column_major",
     "struct", "typedef", "if", "else", "for", "while", "do", "switch", "case", "default", "return", "break", "continue", "discard", "true", "false", "register",
     "sampler", "sampler1D", "sampler2D", "sampler3D", "samplerCUBE", "sampler_state",
-    "texture", "texture1D", "texture2D", "texture3D", "textureCUBE", "string", "void", "vector", "matrix", "technique", "mul",
+    "texture", "texture1D", "texture2D", "texture3D", "textureCUBE", "string", "void", "vector", "matrix", "technique", "Technique", "Texture", "VertexShader", "PixelShader", "vertexshader", "pixelshader", "mul",
     "loop", "unroll", "branch", "flatten", "fastopt", "main",
 };
 static_assert(std::size(words) == Word::Count);

@@ -12,7 +12,7 @@ enum : Name {
     Const, Static, Uniform, Extern, Volatile, Shared, Inline, NoInterpolation, Precise, In, Out, InOut, RowMajor, ColumnMajor,
     Struct, Typedef, If, Else, For, While, Do, Switch, Case, Default, Return, Break, Continue, Discard, True, False, Register,
     Sampler, Sampler1D, Sampler2D, Sampler3D, SamplerCube, SamplerState,
-    Texture, Texture1D, Texture2D, Texture3D, TextureCube, String, Void, Vector, Matrix, Technique, Mul,
+    Texture, Texture1D, Texture2D, Texture3D, TextureCube, String, Void, Vector, Matrix, Technique, CapitalTechnique, CapitalTexture, VertexShader, PixelShader, SmallVertexShader, SmallPixelShader, Mul,
     Loop, Unroll, Branch, Flatten, FastOpt, Main,
     Count,
 };

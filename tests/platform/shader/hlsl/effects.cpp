@@ -155,6 +155,20 @@ const Effect effects[] = {
      },
      {2, 2, 3, 1},
      D3DDECLUSAGE_POSITION},
+    // A quarter of the weight on a bone that moves by 2.
+    {"effect_file.vs",
+     "vs_1_1",
+     35,
+     [](ShaderRunner& shader) {
+         shader.set("ViewProjection", identity);
+         shader.set("Bones", {{1, 0, 0, 2}, {0, 1, 0, 0}, {0, 0, 1, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}});
+         shader.setInput(D3DDECLUSAGE_POSITION, 0, {1, 2, 3, 1});
+         shader.setInput(D3DDECLUSAGE_NORMAL, 0, {0, 0, 5, 0});
+         shader.setInput(D3DDECLUSAGE_BLENDWEIGHT, 0, {0.25f, 0, 0, 0});
+         shader.setInput(D3DDECLUSAGE_BLENDINDICES, 0, {0, 1 / 255.0f, 0, 0});
+     },
+     {1.5f, 2, 3, 1},
+     D3DDECLUSAGE_POSITION},
     {"waves.vs",
      "vs_2_0",
      63,

@@ -209,6 +209,7 @@ const Case loops[] = {
     {"r = 0; for (int k = 0; k < 5; ++k) { switch (k) { case 1: continue; case 2: r.x += 1; case 3: r.y += 1; break; default: r.z += 1; } r.w += 1; }", {1, 2, 2, 4}},
     {"r = 0; for (int k = 5; k < 9; ++k) { switch (k - i) { case -1: continue; case 0: if (s > 2) break; r.x = 9; default: r.y += 1; } r.w += k; }", {0, 2, 0, 20}},
     {"r = 0; [loop] for (int k = 0; k < 6; ++k) { switch (k % 3) { case 0: continue; case 1: r.x += s; break; default: if (k > 3) break; r.y += s; } r.z += 1; }", {6, 3, 4, 0}},
+    {"float2 p; float q; float4(p, q, r.w) = a * 2; r.xyz = float3(q, p);", {6, 2, 4, 8}},
     {"r = 0; switch (j) { case 1: r = 1; break; case 2: r = 2; } r.x += 3;", {3, 0, 0, 0}},
     {"r = 0; for (int k = 0; k < i; ++k) { for (int n = 0; n < k; ++n) r.x += 1; r.y += r.x; }", {21, 56, 0, 0}},
     {"r = 0; for (int k = 0; k < i; ++k) { r.x += 1; } for (int n = 0; n < r.x; n += 2) r.y += 1;", {7, 4, 0, 0}},
