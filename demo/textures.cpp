@@ -37,7 +37,7 @@ constexpr Panel panels[] = {
     {u"planks",     0, 2, 2, 1, true,  0.15f},
     {u"treadplate", 2, 2, 1, 1, true,  0.7f},
     {u"paint",      3, 2, 1, 1, true,  0.2f},
-    {u"marble",     4, 2, 2, 1, false, 0.4f},
+    {u"marble",     4, 2, 2, 1, false, 0.05f},
 };
 // clang-format on
 
@@ -129,7 +129,7 @@ void Textures::drawPanel(const Panel& panel, const Surface& surface, const Lamp&
                                {.image = surface.normals.get(), .sourceRect = &normalPart}};
     const float floats[] = {(lamp.x - static_cast<float>(place.left)) / size,
                             (lamp.y - static_cast<float>(place.top)) / size, lamp.height / size, panel.gloss};
-    constexpr ColorRGB colors[] = {{0.95f, 0.89f, 0.79f}, {0.28f, 0.31f, 0.37f}};
+    constexpr ColorRGB colors[] = {{0.86f, 0.81f, 0.72f}, {0.28f, 0.31f, 0.36f}};
     if (surface.colors->hasAlpha()) renderer_->getDrawing2D()->fillRect(place, {0.12f, 0.16f, 0.22f});
     relief_->renderRect(place, {floats, colors, images}, BlendFactor::sourceAlpha, BlendFactor::inverseSourceAlpha);
 
