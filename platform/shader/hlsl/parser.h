@@ -84,7 +84,11 @@ private:
     Expression* named();
     std::vector<Expression*> arguments();
 
-    struct Nesting;
+    struct Nesting {
+        explicit Nesting(Parser& parser);
+        ~Nesting() { --parser.nesting_; }
+        Parser& parser;
+    };
 
     const Token* at_;
     const Token* end_;
