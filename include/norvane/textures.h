@@ -111,8 +111,8 @@ struct ITextureLibrary : IBase {
     virtual void removeTexture(uint64_t identifier) = 0;
     virtual bool hasTexture(uint64_t identifier) = 0;
     virtual ITextureInfo* getTextureInfo(uint64_t identifier) = 0;  // or null
-    // Makes its file again from the original. False, with the old file in place, when that failed. Shown only after
-    // `reloadTexture`.
+    // Makes its file again from the original. False, with the old file in place, when that failed; an original of
+    // frames that breaks off raises std::exception. Shown only after `reloadTexture`.
     virtual bool rebuildFromMaster(uint64_t identifier) = 0;
     virtual ILibTextureEnum* createEnumerator() = 0;  // the caller releases it
     virtual void reloadTexture(uint64_t identifier) = 0;

@@ -100,11 +100,23 @@ void CRenderer::createEffectDatabases() {
     log("Loading effect databases...", 1);
     static constexpr const char* vertexLevels[] = {"1_1", "2_0", "3_0"};
     static constexpr const char* pixelLevels[] = {"2_0", "3_0"};
-    customCache_ = std::make_unique<CDBCustom>(*this, *vfs_);  // the first: it may remove the others
-    for (size_t i = 0; i < vertexShaders_.size(); ++i)
-        vertexShaders_[i] = std::make_unique<CDBVertexShader>(*this, *vfs_, *database_, vertexLevels[i]);
-    for (size_t i = 0; i < pixelShaders_.size(); ++i)
-        pixelShaders_[i] = std::make_unique<CDBPixelShader>(*this, *vfs_, *database_, pixelLevels[i]);
+    const auto open = [&] {
+        customCache_ = std::make_unique<CDBCustom>(*this, *vfs_);  // the first: it may remove the others
+        for (size_t i = 0; i < vertexShaders_.size(); ++i)
+            vertexShaders_[i] = std::make_unique<CDBVertexShader>(*this, *vfs_, *database_, vertexLevels[i]);
+        for (size_t i = 0; i < pixelShaders_.size(); ++i)
+            pixelShaders_[i] = std::make_unique<CDBPixelShader>(*this, *vfs_, *database_, pixelLevels[i]);
+    };
+    try {
+        open();
+    } catch (const ShaderDatabase::InitError& error) {
+        // A damaged one would keep the renderer from ever starting again, and holds nothing that cannot be made anew.
+        log(error.what(), 3);
+        vertexShaders_ = {};
+        pixelShaders_ = {};
+        removeCaches(*vfs_);
+        open();
+    }
     getEffectsDB(getProfile().cacheIndex());
     staticShaders_ = std::make_unique<CStaticShaderDB>(*this, *vfs_);
     log("Effect databases loaded", 1);

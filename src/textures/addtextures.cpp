@@ -30,9 +30,10 @@ uint64_t CTextureLibrary::add(TextureType type, const WText& name, const std::fu
     else if (known)
         deleteTextureFiles(*entry);
     entry->type = type;
-    if (known) reloadTexture(entry->identifier);
-    describeLater(*entry);
-    return entry->identifier;
+    const uint64_t identifier = entry->identifier;
+    if (known) reloadTexture(identifier);
+    describeLater(*entry);  // who hears of it may remove it again
+    return identifier;
 }
 
 uint64_t CTextureLibrary::addColor(uint32_t format, ITBImage* image, const WChar* name) {

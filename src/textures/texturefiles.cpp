@@ -48,6 +48,12 @@ TextureFile makeFile(std::u16string_view type, std::string content) {
     return file;
 }
 
+// Nobody could show a single picture as an animation, or frames without a rate.
+void checkAnimation(ITBImage& frames, const Animation& animation) {
+    if (frames.getKind() != ITBImageBase::pack) throw gen_exception("an animation is made from a pack of frames");
+    if (animation.framesPerSecond == 0) throw gen_exception("an animation needs frames per second");
+}
+
 TextureFile makeAnimation(std::u16string_view type, ITBImage& frames, const Animation& animation) {
     CByteBuffer content;
     content.bytes = save(frames);
@@ -76,6 +82,7 @@ TextureFile makeHdrFile(ITBHImage& image) {
 }
 
 TextureFile makeAnimatedFile(uint32_t format, ITBImage& frames, const Animation& animation) {
+    checkAnimation(frames, animation);
     const ImagePtr copy = copyOf(frames);
     copy->convert(colorFormat(format).format);
     TextureFile file = makeAnimation(u"animated", *copy, animation);
@@ -84,6 +91,7 @@ TextureFile makeAnimatedFile(uint32_t format, ITBImage& frames, const Animation&
 }
 
 TextureFile makeAnimatedHeightMapFile(float heightScale, ITBImage& frames, const Animation& animation) {
+    checkAnimation(frames, animation);
     const ImagePtr copy = copyOf(frames);
     copy->computeNormalMap(heightScale);
     copy->convertToNormalMapDXT();
@@ -183,7 +191,11 @@ std::optional<TextureFile> makeFileFromMaster(const xml::CXmlNodeElement& descri
         master.image.reset(builder.loadImageFromFile(nativeSource.c_str(), nullptr));
         if (!master.image) return {};
     }
-    return kind->make(master);
+    try {
+        return kind->make(master);
+    } catch (const std::runtime_error&) {
+        return {};
+    }
 }
 
 // Reading

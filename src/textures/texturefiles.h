@@ -28,8 +28,8 @@ TextureFile makeAnimatedHeightMapFile(float heightScale, ITBImage& frames, const
 TextureFile makeHeightMapFile(float heightScale, ITBImage& image);  // changes the image
 TextureFile makeNormalMapFile(ITBImage& image);                     // changes the image
 
-// As the descriptor says, from the original on the disk. Nothing when one of them is missing or wrong, or makes another
-// kind of file than wanted. Throws read_error for an animation that is cut off, and as above.
+// As the descriptor says, from the original on the disk. Nothing when one of them is missing or wrong or makes another
+// kind of file than wanted, and when the file cannot be made. Throws read_error for an animation that is cut off.
 std::optional<TextureFile> makeFileFromMaster(const xml::CXmlNodeElement& descriptor, const WText& nativeSource,
                                               bool animated, ITextureBuilder& builder);
 

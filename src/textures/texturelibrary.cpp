@@ -229,7 +229,11 @@ bool CTextureLibrary::saveLibrary(bool writeDescriptions) {
     try {
         memoryToFile(*file, xml::writeDocument(document));
     } catch (const std::exception&) {
-        noteLibraryChanged();
+        // A host that saves at every change would come back here without end.
+        if (!std::exchange(tellsOfFailure_, true)) {
+            noteLibraryChanged();
+            tellsOfFailure_ = false;
+        }
         return false;
     }
     if (pending_.empty()) modified_ = false;

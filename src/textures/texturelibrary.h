@@ -120,6 +120,7 @@ private:
     std::map<std::u16string_view, CTexInfo*, IgnoringCase> names_;  // the names are those of the entries
     std::vector<CTexInfo*> pending_;                                // their descriptions are to be written
     bool modified_ = false;
+    bool tellsOfFailure_ = false;  // that it could not be saved
 };
 
 }  // namespace renderer

@@ -52,20 +52,22 @@ private:
     TexturePtr upload_;         // as the host writes it
     ComPtr<CRImageRef> frame_;  // the same, to draw it
     ComPtr<IDirect3DTexture9> target_;
+    uint32_t width_ = 0, height_ = 0;  // of these textures
     bool dirty_ = true;
     DiscardableRegistration registration_;
 };
 
 void CTextureVideo::CInstance::restore() {
     if (!stream_ || !manager()) return;
-    const uint32_t width = stream_->getWidth(), height = stream_->getHeight();
-    upload_ = manager()->createDynamicTexture(width, height);
+    width_ = stream_->getWidth();
+    height_ = stream_->getHeight();
+    upload_ = manager()->createDynamicTexture(width_, height_);
     if (upload_) {
         ComPtr<IDirect3DTexture9> texture(static_cast<IDirect3DTexture9*>(upload_->getBaseTexture().get()));
         frame_ = ComPtr(new CRImageRef(*manager(), std::move(texture)));
     }
     device_.createWithRecovery(RendererDevice::Recovery::retry, {"texturevideo", 100}, [&] {
-        return device_.device()->CreateTexture(width, height, 0, D3DUSAGE_RENDERTARGET | D3DUSAGE_AUTOGENMIPMAP,
+        return device_.device()->CreateTexture(width_, height_, 0, D3DUSAGE_RENDERTARGET | D3DUSAGE_AUTOGENMIPMAP,
                                                D3DFMT_X8R8G8B8, D3DPOOL_DEFAULT, target_.put(), nullptr);
     });
     dirty_ = true;
@@ -84,7 +86,13 @@ void CTextureVideo::CInstance::prepare(TextureKind kind) {
     if (!manager()) return;
     if (kind != TextureKind::flat) return manager()->getKindMismatchPlaceholder(TextureKind::flat).prepare(kind);
     IImageComposer* conversion = manager()->movingTools().videoConversion.get();
-    if (!dirty_ || !frame_ || !target_ || !conversion || !copyFrame()) return;
+    if (!stream_ || !dirty_ || !conversion) return;
+    // The host writes frames of the stream's present size, whatever it was when the textures were made.
+    if (stream_->getWidth() != width_ || stream_->getHeight() != height_) {
+        discard();
+        restore();
+    }
+    if (!frame_ || !target_ || !copyFrame()) return;
     const IC_IMAGE images[] = {{frame_.get()}};
     composeInto(device_, *target_, *conversion, {.images = images});
     dirty_ = false;

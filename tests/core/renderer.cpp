@@ -140,3 +140,17 @@ TEST(Renderer, StartsAgainAfterTheDeviceWasLost) {
         << devicehooks::defaultPoolObjects(host.device(*renderer)) << " objects keep the device from being reset";
     EXPECT_FALSE(renderer->isDeviceLost());
 }
+
+TEST(Renderer, StartsWithDamagedShaderCaches) {
+    TestHost host;
+    ASSERT_TRUE(host.createRenderer()) << host.failure();
+    {
+        const ReleasePtr<IVfsWriter> database(host.files.openWriter(u"cache/ps3_0.db", true));
+        const std::string text(5000, 'x');
+        ASSERT_TRUE(database->write(text.data(), static_cast<uint32_t>(text.size())) && database->flush());
+    }
+    for (const char* time : {"first", "second"}) {
+        const TestRendererPtr renderer = host.createRenderer();
+        ASSERT_TRUE(renderer) << host.failure() << " at the " << time << " start";
+    }
+}

@@ -13,10 +13,11 @@ constexpr D3DCOLOR red = 0xFFFF0000, blue = 0xFF0000FF;
 template <typename Interface>
 class TestPicture : public Interface {
 public:
-    explicit TestPicture(std::string content) : content(std::move(content)) {}
+    explicit TestPicture(std::string content, uint32_t kind = ITBImageBase::flat)
+        : content(std::move(content)), kind(kind) {}
 
     void* query(uint32_t) override { return nullptr; }
-    uint32_t getKind() override { return ITBImageBase::flat; }
+    uint32_t getKind() override { return kind; }
     bool saveToStream(IWOStream* stream) override {
         const std::string bytes = content + done;
         return !failsToSave && stream->write(bytes.data(), static_cast<uint32_t>(bytes.size()));
@@ -25,6 +26,7 @@ public:
     IBase* getStorageInterface() override { return nullptr; }
 
     std::string content, done;
+    uint32_t kind;
     bool failsToSave = false;
 };
 
@@ -62,17 +64,23 @@ class TestBuilder final : public ITextureBuilder {
 public:
     void* query(uint32_t) override { return nullptr; }
     ITBImage* loadImageFromMemory(const void*, uint32_t, bool*) override { return nullptr; }
-    ITBImage* loadImageFromFile(const WChar* path, bool*) override { return load<TestImage>(path); }
+    ITBImage* loadImageFromFile(const WChar* path, bool*) override {
+        TestImage* image = load<TestImage>(path);
+        if (image) image->toolFails = toolFails;
+        return image;
+    }
     ITBImage* createImageFromPixels(const void*, uint32_t, uint32_t, bool) override { return nullptr; }
     ITBImage* createCubeImage(ITBImage* const*) override { return nullptr; }
     ITBImage* loadImagePack(IReadStream* stream) override {
         char byte;
-        return stream->read(&byte, 1) ? new TestImage(std::string(1, byte)) : nullptr;
+        return stream->read(&byte, 1) ? new TestImage(std::string(1, byte), ITBImageBase::pack) : nullptr;
     }
     ITBImage* loadImagePackFromFile(const WChar*) override { return nullptr; }
     ITBImage* createImagePack() override { return nullptr; }
     ITBHImage* loadHDRImageFromMemory(const void*, uint32_t, bool*, bool*) override { return nullptr; }
     ITBHImage* loadHDRImageFromFile(const WChar* path, bool*, bool*) override { return load<TestHdrImage>(path); }
+
+    bool toolFails = false;
 
 private:
     template <typename Image>
@@ -109,7 +117,7 @@ struct AddingKit : TextureKit {
 TEST(AddedTexture, IsStoredAsItsKindWantsIt) {
     AddingKit kit;
     const std::string picture = kit.flatImage(red);
-    TestImage image(picture), heights(picture), normals(picture);
+    TestImage image(picture), heights(picture), normals(picture), frames(picture, ITBImageBase::pack);
     TestHdrImage hdr(picture);
     CTextureLibrary& library = *kit.library;
 
@@ -128,9 +136,9 @@ TEST(AddedTexture, IsStoredAsItsKindWantsIt) {
     EXPECT_TRUE(kit.masterHolds("d.xml", "type=\"height-map\" height=\"0.1")) << kit.master("d.xml");
     library.addNormalMap(&normals, u"e");
     EXPECT_EQ(kit.done("e", picture), "normals");
-    library.addAnimated(3, &image, u"f", 30, true);
+    library.addAnimated(3, &frames, u"f", 30, true);
     EXPECT_EQ(kit.done("f", picture), std::string("format 2\x1e\0\0\0\1", 13));
-    library.addAnimatedHeightMap(2, &image, u"g", 1, false);
+    library.addAnimatedHeightMap(2, &frames, u"g", 1, false);
     EXPECT_EQ(kit.done("g", picture), std::string("heights 2.000000 normals\1\0\0\0\0", 29));
     const uint64_t video = library.addVideo(u"intro");
     EXPECT_GE(video, 1000u);
@@ -174,6 +182,11 @@ TEST(AddedTexture, LeavesTheOldOneWhenItCannotBeMade) {
 
     EXPECT_THROW(kit.library->addNormalMap(&uncompressed, u"wall"), std::runtime_error);
     EXPECT_THROW(kit.library->addNormalMap(&unsaved, u"wall"), write_error);
+    // Nobody could show these.
+    TestImage frames("frames", ITBImageBase::pack);
+    EXPECT_THROW(kit.library->addAnimated(0, &good, u"wall", 30, false), std::exception);
+    EXPECT_THROW(kit.library->addAnimated(0, &frames, u"wall", 0, false), std::exception);
+    EXPECT_THROW(kit.library->addAnimatedHeightMap(1, &good, u"wall", 30, false), std::exception);
     EXPECT_EQ(kit.host.read("tex/wall.tex"), file);
     EXPECT_EQ(kit.master("wall.xml"), descriptor);
     EXPECT_EQ(kit.master("wall#desc.xml"), description);
@@ -212,6 +225,27 @@ TEST(SavedLibrary, ComesBackAsItWas) {
     check();
 }
 
+// Hosts may answer each change with one of their own.
+TEST(SavedLibrary, ToleratesWhatHostsDoWhenTheyHearOfChanges) {
+    AddingKit kit;
+    TestImage image(kit.flatImage(red));
+    uint64_t removed = 0;
+    kit.library = std::make_unique<CTextureLibrary>(*kit.textures, &kit.builder, [&] {
+        if (const uint64_t found = kit.library->findTextureID(u"unwanted")) kit.library->removeTexture(removed = found);
+    });
+    EXPECT_EQ(kit.library->addColor(0, &image, u"unwanted"), removed);
+
+    int savings = 0;
+    kit.library = std::make_unique<CTextureLibrary>(*kit.textures, &kit.builder, [&] {
+        std::error_code isThere;
+        std::filesystem::create_symlink("/dev/full", kit.host.folder / "tex/library.xml.new", isThere);
+        if (++savings < 10) kit.library->save();
+    });
+    kit.library->addColor(0, &image, u"a");
+    EXPECT_EQ(savings, 2) << "for the texture, and because that failed";
+    EXPECT_TRUE(kit.library->isModified());
+}
+
 TEST(SavedLibrary, KeepsInMindWhatCouldNotBeWritten) {
     AddingKit kit;
     TestImage image(kit.flatImage(red));
@@ -229,7 +263,7 @@ TEST(SavedLibrary, KeepsInMindWhatCouldNotBeWritten) {
 
 TEST(RebuiltTexture, FollowsItsDescriptor) {
     AddingKit kit;
-    TestImage old("old");
+    TestImage old("old"), frames("old", ITBImageBase::pack);
     const uint64_t identifier = kit.library->addColor(0, &old, u"a");
     const struct {
         bool animated;
@@ -254,7 +288,7 @@ TEST(RebuiltTexture, FollowsItsDescriptor) {
     };
     for (const auto& test : cases) {
         if (test.animated)
-            kit.library->addAnimated(0, &old, u"a", 1, false);
+            kit.library->addAnimated(0, &frames, u"a", 1, false);
         else
             kit.library->addColor(0, &old, u"a");
         const std::string before = kit.host.read("tex/a.tex");
@@ -265,12 +299,23 @@ TEST(RebuiltTexture, FollowsItsDescriptor) {
     }
 
     kit.host.write("root/working/MasterTextures/a.dds", "f\5");
-    kit.library->addAnimated(0, &old, u"a", 1, false);
+    kit.library->addAnimated(0, &frames, u"a", 1, false);
     EXPECT_THROW(kit.library->rebuildFromMaster(identifier), read_error);
     EXPECT_FALSE(kit.library->rebuildFromMaster(5));
     kit.library->addVideo(u"a");
     kit.host.write("root/working/MasterTextures/a.xml", "<Descriptor type='normal-map'/>");
     EXPECT_FALSE(kit.library->rebuildFromMaster(identifier));
+}
+
+TEST(RebuiltTexture, StaysAsItWasWhenTheToolFails) {
+    AddingKit kit;
+    TestImage old("old");
+    const uint64_t identifier = kit.library->addColor(0, &old, u"a");
+    const std::string before = kit.host.read("tex/a.tex");
+    kit.host.write("root/working/MasterTextures/a.dds", "new");
+    kit.builder.toolFails = true;
+    EXPECT_FALSE(kit.library->rebuildFromMaster(identifier));
+    EXPECT_EQ(kit.host.read("tex/a.tex"), before);
 }
 
 TEST(AnimatedFile, IsReadOnlyWhenAllIsThere) {

@@ -119,19 +119,19 @@ TEST(AnimatedTexture, BlendsItsFrames) {
 
 namespace {
 
-// Two frames of one colour each, four by two pixels; the second comes when time passes.
+// Two frames of one colour each; the second comes when time passes.
 struct Video final : IVideoHandler {
     struct Stream final : IVideoStream {
         explicit Stream(Video& video) : video(video) { ++video.open; }
         ~Stream() override { --video.open; }
         void* query(uint32_t) override { return nullptr; }
-        uint32_t getWidth() override { return 4; }
-        uint32_t getHeight() override { return 2; }
+        uint32_t getWidth() override { return video.width; }
+        uint32_t getHeight() override { return video.height; }
         bool advance(uint32_t nanoseconds) override { return std::exchange(second, nanoseconds > 0) != second; }
         void copyFrame(void* pixels, uint32_t pitch) override {
             ++video.copies;
-            for (uint32_t y = 0; y < 2; ++y)
-                std::fill_n(reinterpret_cast<uint32_t*>(static_cast<char*>(pixels) + y * pitch), 4,
+            for (uint32_t y = 0; y < video.height; ++y)
+                std::fill_n(reinterpret_cast<uint32_t*>(static_cast<char*>(pixels) + y * pitch), video.width,
                             second ? 0x8080EB : 0xF05A51);
         }
 
@@ -145,6 +145,7 @@ struct Video final : IVideoHandler {
         return std::u16string_view(name) == u"intro" ? new Stream(*this) : nullptr;
     }
 
+    uint32_t width = 4, height = 2;
     int open = 0, copies = 0;
 };
 
@@ -188,4 +189,25 @@ TEST(VideoTexture, ShowsTheFramesOfTheHost) {
 
     source = textures.createVideoTexture(u"lost")->createInstance();
     EXPECT_EQ(shown(source) | 0xFF000000, 0xFF000000);
+}
+
+// Streams may not know their size before the first frame, and change it later.
+TEST(VideoTexture, GrowsWithItsFrames) {
+    Video video;
+    ComposerKit kit;
+    kit.renderer->setHandler(&video);
+    CTextureManager& textures = static_cast<CRenderer&>(*kit.renderer).textures();
+    video.width = video.height = 0;
+    const TextureSourcePtr source = textures.createVideoTexture(u"intro")->createInstance();
+    kit.renderer->beginScene();
+    EXPECT_EQ(shown(source), 0u);
+    for (const uint32_t size : {4u, 64u, 2u}) {
+        video.width = video.height = size;
+        source->advance(size == 64 ? 0 : 1);
+        EXPECT_EQ(shown(source) | 0xFF000000, size == 64 ? 0xFFE60A0B : white);
+        D3DSURFACE_DESC desc;
+        static_cast<IDirect3DTexture9*>(source->getD3DTexture(TextureKind::flat))->GetLevelDesc(0, &desc);
+        EXPECT_EQ(desc.Width, size);
+    }
+    kit.renderer->endScene();
 }

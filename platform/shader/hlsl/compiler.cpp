@@ -92,7 +92,8 @@ ConstantTable describeConstants(const Code& code, const Generation& generation, 
         constant.name += names.text(variable.name);
         constant.registerIndex = static_cast<uint16_t>(place.first);
         constant.registerCount = static_cast<uint16_t>(place.count);
-        if (variable.type->isSampler()) {
+        if (variable.type->isSamplers()) {
+            constant.type.elements = constant.registerCount;
             constant.set = D3DXRS_SAMPLER;
             constant.type.parameterClass = D3DXPC_OBJECT;
             constant.type.type = variable.samplerType > D3DXPT_SAMPLER

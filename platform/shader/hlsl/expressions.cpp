@@ -68,7 +68,7 @@ Expression* Expressions::literal(Base base, double value, Place place) {
 Expression* Expressions::variable(Variable* variable, Place place) {
     Expression* const result = make(ExpressionKind::Variable, variable->type, place);
     result->variable = variable;
-    result->target = !variable->constant && !variable->uniform && variable->storage != Storage::Uniform;
+    result->target = !variable->constant && !variable->uniform;
     variable->used = true;
     return result;
 }
@@ -150,6 +150,9 @@ void Expressions::requireNumeric(const Expression* value, Place place) {
 
 void Expressions::requireTarget(const Expression* target, Place place) {
     if (!target->target) messages_.error(place, "this can't be assigned to: it is a constant or a mere value");
+    for (const Expression* part : target->arguments) requireTarget(part, place);
+    while (target->a) target = target->a;
+    if (target->variable) target->variable->written = true;
 }
 
 Expression* Expressions::negate(Expression* a, Place place) {

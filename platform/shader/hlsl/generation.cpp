@@ -216,7 +216,7 @@ void Generation::computeDot(uint32_t number) {
 
 void Generation::computeTexture(uint32_t number) {
     const Node& node = graph_.nodes()[number];
-    const TextureRead read = static_cast<TextureRead>(node.d >> 8);
+    const TextureRead read = static_cast<TextureRead>(node.d >> 8 & 0xFF);
     if (!profile_.isPixel() && read != TextureRead::Level) {
         messages_.limit("a vertex shader reads textures with tex2Dlod");
     }
@@ -248,7 +248,8 @@ void Generation::computeTexture(uint32_t number) {
     }
     homes_[number] = {spot.index, 0};
     const Destination to{.reg = {RegisterKind::temp, spot.index}, .mask = mask};
-    const Source sampler{{RegisterKind::sampler, static_cast<uint16_t>(places_[node.data].first)}};
+    const Source sampler{
+        {RegisterKind::sampler, static_cast<uint16_t>(places_[node.data].first + static_cast<int>(node.d >> 16))}};
     Instruction& instruction = emit(read == TextureRead::Gradient ? Opcode::texldd
                                     : read == TextureRead::Level  ? Opcode::texldl
                                                                   : Opcode::tex,

@@ -310,9 +310,10 @@ Ref Graph::dot(const Ref* a, const Ref* b, uint32_t size, bool exact) {
     return make(size == 3 ? Op::Dot3 : Op::Dot4, left, right, 0, 0, 0, facts) | minus;
 }
 
-Ref Graph::texture(uint32_t sampler, TextureShape shape, TextureRead read, Ref coordinates, Ref dx, Ref dy) {
-    return make(Op::Texture, coordinates, dx, dy, static_cast<uint32_t>(read) << 8 | static_cast<uint32_t>(shape),
-                sampler);
+Ref Graph::texture(Ref sampler, TextureShape shape, TextureRead read, Ref coordinates, Ref dx, Ref dy) {
+    const Node from = (*this)[sampler];
+    return make(Op::Texture, coordinates, dx, dy,
+                from.d << 16 | static_cast<uint32_t>(read) << 8 | static_cast<uint32_t>(shape), from.data);
 }
 
 Ref Graph::part(Ref whole, uint32_t component) {

@@ -170,7 +170,7 @@ public:
     Ref vector(Ref a, Ref b, Ref c, Ref d);
     // `exact`: the same instruction wherever it is written, whatever is known about the operands.
     Ref dot(const Ref* a, const Ref* b, uint32_t size, bool exact);
-    Ref texture(uint32_t sampler, TextureShape shape, TextureRead read, Ref coordinates, Ref dx, Ref dy);
+    Ref texture(Ref sampler, TextureShape shape, TextureRead read, Ref coordinates, Ref dx, Ref dy);
     Ref light(Ref factors) { return make(Op::Light, factors); }
     Ref part(Ref whole, uint32_t component);
 

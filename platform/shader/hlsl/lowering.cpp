@@ -77,7 +77,19 @@ void Lowering::run(const Syntax& syntax, Function& entry) {
     frame_ = &frame;
     for (Variable* global : syntax.globals) {
         global->slot = noSlot;
-        if (global->storage == Storage::Static && global->used) declare(*global);
+        if (global->storage == Storage::Uniform && global->written) {
+            global->source = arena_.make<Variable>(*global);
+            global->storage = Storage::Static;
+        }
+        if (global->storage != Storage::Static || !global->used) continue;
+        if (!global->source) {
+            declare(*global);
+            continue;
+        }
+        global->source->slot = noSlot;
+        const Value start = load({.variable = number(*global->source)}, global->type);
+        global->slot = allocate(global->type);
+        std::copy_n(start.refs, start.count, slots_.begin() + global->slot);
     }
     for (Variable* parameter : entry.parameters) {
         parameter->slot = noSlot;
@@ -96,6 +108,7 @@ void Lowering::run(const Syntax& syntax, Function& entry) {
     }
     code_.kills = on_.kills;
     const auto declare = [&](const Variable* variable) {
+        if (variable->source) variable = variable->source;
         if (variable->storage == Storage::Uniform && variable->slot != noSlot) code_.declared.push_back(variable->slot);
     };
     std::ranges::for_each(syntax.globals, declare);

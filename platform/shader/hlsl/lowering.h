@@ -122,6 +122,7 @@ private:
     Value convert(const Value& value, const Type* from, const Type* to);
     Value convertBase(const Value& value, Base from, Base to);
 
+    const Variable* number(Variable& variable);
     Access access(const Expression* expression);
     Value load(const Access& from, const Type* type);
     Ref fetch(const Access& from, uint32_t offset, size_t index);

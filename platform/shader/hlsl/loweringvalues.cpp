@@ -245,13 +245,18 @@ Value Lowering::convert(const Value& value, const Type* from, const Type* to) {
 
 // Variables
 
+// Gives a constant its number when it is met first.
+const Variable* Lowering::number(Variable& variable) {
+    if (variable.storage == Storage::Uniform && variable.slot == noSlot) {
+        variable.slot = static_cast<uint32_t>(code_.constants.size());
+        code_.constants.push_back(&variable);
+    }
+    return &variable;
+}
+
 Lowering::Access Lowering::access(const Expression* expression) {
     if (expression->kind == ExpressionKind::Variable) {
-        Variable& variable = *expression->variable;
-        if (variable.storage == Storage::Uniform && variable.slot == noSlot) {
-            variable.slot = static_cast<uint32_t>(code_.constants.size());
-            code_.constants.push_back(&variable);
-        }
+        const Variable& variable = *number(*expression->variable);
         if (variable.slot == noSlot) messages_.error(expression->place, "this variable has no value yet");
         return {.variable = &variable};
     }
@@ -323,7 +328,11 @@ Ref Lowering::fetch(const Access& from, uint32_t offset, size_t index) {
 Ref Lowering::constant(const Access& from, uint32_t offset) {
     const Variable& variable = *from.variable;
     const Base base = baseAt(variable.type, offset);
-    if (base == Base::Sampler) return graph_.leaf(Op::Sampler, variable.slot);
+    if (base == Base::Sampler) {
+        if (!from.indices.empty()) messages_.error(variable.place, "it must be known which of these samplers is read");
+        if (!variable.type->isSamplers()) messages_.error(variable.place, "a struct can't hold samplers");
+        return graph_.leaf(Op::Sampler, variable.slot, offset);
+    }
     if (base > Base::Float) return Graph::zero;  // strings and textures have no value here
     const uint32_t place = registerPlace(variable.type, offset, variable.rowMajor);
     Ref address = Graph::zero;

@@ -48,7 +48,7 @@ void Generation::declareSamplers() {
         if (place.count && place.shape != shape) {
             messages_.error(code_.constants[nodes[i].data]->place, "this sampler is read as two kinds of texture");
         }
-        place.count = 1;
+        place.count = std::max(place.count, (nodes[i].d >> 16) + 1);
         place.shape = shape;
     }
     uint32_t taken = 0;
@@ -57,22 +57,25 @@ void Generation::declareSamplers() {
         for (const uint32_t constant : code_.declared) {
             const Variable& variable = *code_.constants[constant];
             Place& place = places_[constant];
-            if (!variable.type->isSampler() || !place.count || (variable.registerIndex >= 0) != explicitly) continue;
+            if (!variable.type->isSamplers() || !place.count || (variable.registerIndex >= 0) != explicitly) continue;
+            const uint32_t registers = place.count < 32 ? (1u << place.count) - 1 : UINT32_MAX;
             if (!explicitly) {
-                while (next < 32 && taken & 1u << next) ++next;
+                while (next < 32 && taken & registers << next) ++next;
             }
-            const uint32_t index = explicitly ? static_cast<uint32_t>(variable.registerIndex) : next++;
-            if (index >= profile_.samplers) {
+            const uint32_t index = explicitly ? static_cast<uint32_t>(variable.registerIndex) : next;
+            if (index + place.count > profile_.samplers) {
                 messages_.limit(profile_.samplers ? "the shader has more samplers than " + std::string(profile_.name)
                                                   : std::string(profile_.name) + " can't read textures");
             }
-            if (taken & 1u << index) messages_.error(variable.place, "another sampler has this register");
-            taken |= 1u << index;
+            if (taken & registers << index) messages_.error(variable.place, "another sampler has this register");
+            taken |= registers << index;
             place.first = static_cast<int>(index);
-            Instruction& declaration = declarations_.emplace_back();
-            declaration.opcode = Opcode::dcl;
-            declaration.destination.reg = {RegisterKind::sampler, static_cast<uint16_t>(index)};
-            declaration.declaration.texture = static_cast<TextureKind>(place.shape);
+            for (uint32_t i = 0; i < place.count; ++i) {
+                Instruction& declaration = declarations_.emplace_back();
+                declaration.opcode = Opcode::dcl;
+                declaration.destination.reg = {RegisterKind::sampler, static_cast<uint16_t>(index + i)};
+                declaration.declaration.texture = static_cast<TextureKind>(place.shape);
+            }
         }
     }
 }

@@ -26,12 +26,14 @@ struct Variable {
     bool output = false;
     bool loopCounter = false;  // may be declared again beside its loop
     bool used = false;
+    bool written = false;
     bool uniform = false;     // a parameter that is a constant where the function is the entry
     uint8_t samplerType = 0;  // D3DXPARAMETER_TYPE as declared
     Expression* initial = nullptr;
     Semantic semantic;
-    int registerIndex = -1;  // that the author asks for
-    uint32_t slot = noSlot;  // where its numbers are, or a uniform's number; set while code is made
+    int registerIndex = -1;      // that the author asks for
+    Variable* source = nullptr;  // the constant that a global starts with when the shader writes to it
+    uint32_t slot = noSlot;      // where its numbers are, or a uniform's number; set while code is made
 };
 
 enum class Operation : uint8_t {

@@ -29,6 +29,7 @@ struct Type {
     bool isVector() const { return isNumeric() && rows == 0; }  // scalars among them
     bool isMatrix() const { return isNumeric() && rows != 0; }
     bool isSampler() const { return base == Base::Sampler && !element; }
+    bool isSamplers() const { return isSampler() || (element && element->isSamplers()); }
     uint32_t count() const { return size / element->size; }
 };
 

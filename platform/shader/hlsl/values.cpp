@@ -197,7 +197,7 @@ Value Values::sample(const Value& sampler, TextureShape shape, TextureRead read,
     graph.nextBundle();
     const bool slopes = read == TextureRead::Gradient;
     const bool last = read != TextureRead::Plain && !slopes;
-    const Ref texture = graph.texture(graph[sampler[0]].data, shape, read, gather(coordinates, last),
+    const Ref texture = graph.texture(sampler[0], shape, read, gather(coordinates, last),
                                       slopes ? gather(gradients[0], false) : Graph::undefined,
                                       slopes ? gather(gradients[1], false) : Graph::undefined);
     const Value result = make(4);

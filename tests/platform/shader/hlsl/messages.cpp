@@ -22,8 +22,8 @@ constexpr struct {
     {"half4 c[2]; float4 main() : COLOR { half4 r = 0; for (int i = 0; i < 3; ++i) r += c[i]; return r; }",
      "text(1,84): error: index 2 is outside of 'half4[2]'"},
     {"struct S { float a; }; S s; float4 main() : COLOR { return s.b; }", "text(1,61): error: 'S' has no member 'b'"},
-    {"float4 c; float4 main() : COLOR { c = 1; return c; }",
-     "text(1,37): error: this can't be assigned to: it is a constant or a mere value"},
+    {"const float4 c; float4 main() : COLOR { c = 1; return c; }",
+     "text(1,43): error: this can't be assigned to: it is a constant or a mere value"},
     {"float4x4 m; float4 c; float4 main() : COLOR { return c * m; }",
      "text(1,56): error: 'float4' and 'float4x4' don't fit together; mul() multiplies them"},
     {"float4 main() : COLOR { float2 a, a; return 1; }", "text(1,35): error: 'a' is declared twice"},
@@ -122,6 +122,34 @@ TEST(HlslConstants, LieInRowsWhereTheTextSaysSo) {
     EXPECT_EQ(shader.constant("rows")->registerCount, 4);
     EXPECT_EQ(shader.constant("columns")->type.parameterClass, D3DXPC_MATRIX_COLUMNS);
     EXPECT_EQ(shader.constant("columns")->registerCount, 3);
+}
+
+TEST(HlslConstants, ArraysOfSamplersTakeRegistersInARow) {
+    ShaderRunner shader(
+        "sampler taken : register(s1); sampler2D layers[4]; sampler last;"
+        "float4 main(float2 t : TEXCOORD0) : COLOR { float4 r = tex2D(taken, t) * 1000;"
+        "for (int i = 1; i < 3; ++i) r += tex2D(layers[i], t) * i; return r + tex2D(last, t) * 100; }",
+        "ps_2_0");
+    ASSERT_TRUE(shader.compiled()) << shader.messages();
+    EXPECT_EQ(shader.constant("layers")->registerIndex, 2);
+    EXPECT_EQ(shader.constant("layers")->registerCount, 3);
+    EXPECT_EQ(shader.constant("layers")->type.elements, 3);
+    shader.setTexture([](unsigned sampler, const ShaderRunner::Float4&) {
+        return ShaderRunner::Float4{static_cast<float>(sampler), 0, 0, 0};
+    });
+    EXPECT_EQ(shader.run()[0], 1000 + 3 + 2 * 4 + 100 * 5);
+}
+
+TEST(HlslConstants, GiveGlobalsThatAreWrittenTheirFirstValue) {
+    ShaderRunner shader(
+        "float4 b; float s = 7; float list[4]; void more() { list[2] += s; }"
+        "float4 main() : COLOR { b *= 2; s = b.x + 1; more(); return float4(b.yz, s, list[2]); }",
+        "ps_2_0");
+    ASSERT_TRUE(shader.compiled()) << shader.messages();
+    EXPECT_EQ(shader.constant("s"), nullptr);
+    shader.set("b", {{0.5f, -1, 2, 0}});
+    shader.set("list", {{}, {}, {30, 0, 0, 0}, {}});
+    EXPECT_EQ(shader.run(), (ShaderRunner::Float4{-2, 4, 2, 32}));
 }
 
 // The renderer gives up the interpolators that are not in this list.
