@@ -164,14 +164,6 @@ HRESULT D3DXGetImageInfoFromFileInMemory(const void* data, UINT size, D3DXIMAGE_
     });
 }
 
-HRESULT D3DXGetImageInfoFromFileW(const char16_t* path, D3DXIMAGE_INFO* info) {
-    return resultOf([&] {
-        const FileContent content = fileAt(path);
-        const D3DXIMAGE_INFO found = openImage(content).info;
-        if (info) *info = found;
-    });
-}
-
 HRESULT D3DXCreateTextureFromFileInMemoryEx(IDirect3DDevice9* device, const void* data, UINT size, UINT width,
                                             UINT height, UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool,
                                             DWORD filter, DWORD mipFilter, D3DCOLOR colorKey, D3DXIMAGE_INFO* info,
@@ -214,15 +206,6 @@ HRESULT D3DXCreateCubeTextureFromFileInMemoryEx(IDirect3DDevice9* device, const 
                                                 D3DXIMAGE_INFO* info, void* palette, IDirect3DCubeTexture9** texture) {
     return load(
         device, [&] { return fileIn(data.get(), size, data); },
-        {edge, edge, levels, usage, format, pool, filter, mipFilter, colorKey, palette}, info, texture);
-}
-
-HRESULT D3DXCreateCubeTextureFromFileExW(IDirect3DDevice9* device, const char16_t* path, UINT edge, UINT levels,
-                                         DWORD usage, D3DFORMAT format, D3DPOOL pool, DWORD filter, DWORD mipFilter,
-                                         D3DCOLOR colorKey, D3DXIMAGE_INFO* info, void* palette,
-                                         IDirect3DCubeTexture9** texture) {
-    return load(
-        device, [&] { return fileAt(path); },
         {edge, edge, levels, usage, format, pool, filter, mipFilter, colorKey, palette}, info, texture);
 }
 

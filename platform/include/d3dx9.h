@@ -195,7 +195,6 @@ constexpr DWORD D3DX_SKIP_DDS_MIP_LEVELS(UINT levels, DWORD filter) {
 constexpr DWORD D3DX_CHANNEL_LUMINANCE = 1 << 4;
 
 HRESULT D3DXGetImageInfoFromFileInMemory(const void* data, UINT size, D3DXIMAGE_INFO* info);
-HRESULT D3DXGetImageInfoFromFileW(const char16_t* path, D3DXIMAGE_INFO* info);
 HRESULT D3DXCreateTextureFromFileInMemoryEx(IDirect3DDevice9* device, const void* data, UINT size, UINT width,
                                             UINT height, UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool,
                                             DWORD filter, DWORD mipFilter, D3DCOLOR colorKey, D3DXIMAGE_INFO* info,
@@ -218,10 +217,6 @@ HRESULT D3DXCreateTextureFromFileExW(IDirect3DDevice9* device, const char16_t* p
                                      UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool, DWORD filter,
                                      DWORD mipFilter, D3DCOLOR colorKey, D3DXIMAGE_INFO* info, void* palette,
                                      IDirect3DTexture9** texture);
-HRESULT D3DXCreateCubeTextureFromFileExW(IDirect3DDevice9* device, const char16_t* path, UINT edge, UINT levels,
-                                         DWORD usage, D3DFORMAT format, D3DPOOL pool, DWORD filter, DWORD mipFilter,
-                                         D3DCOLOR colorKey, D3DXIMAGE_INFO* info, void* palette,
-                                         IDirect3DCubeTexture9** texture);
 // Sizes, levels and format as near to the wish as the device has them; null where there is no wish.
 HRESULT D3DXCheckTextureRequirements(IDirect3DDevice9* device, UINT* width, UINT* height, UINT* levels, DWORD usage,
                                      D3DFORMAT* format, D3DPOOL pool);
