@@ -31,8 +31,8 @@ uint64_t CTextureLibrary::add(TextureType type, const WText& name, const std::fu
         deleteTextureFiles(*entry);
     entry->type = type;
     const uint64_t identifier = entry->identifier;
-    if (known) reloadTexture(identifier);
-    describeLater(*entry);  // who hears of it may remove it again
+    reloadTexture(identifier);  // a new one, too: an image may show a file that was no entry
+    describeLater(*entry);      // who hears of it may remove it again
     return identifier;
 }
 

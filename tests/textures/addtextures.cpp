@@ -169,6 +169,16 @@ TEST(AddedTexture, TakesThePlaceOfItsNamesake) {
     EXPECT_EQ(kit.master("wall.xml"), "");
 }
 
+TEST(AddedTexture, ReplacesTheFileOfAnImageThatWasNoEntry) {
+    AddingKit kit;
+    kit.host.write("tex/loose.tex", kit.flatImage(red));
+    const TexturePtr image = kit.textures->loadTextureFile(u"loose.tex", false);
+    TestImage picture(kit.flatImage(blue));
+    const uint64_t identifier = kit.library->addColor(3, &picture, u"loose");
+    EXPECT_EQ(firstColor(kit.library->getTexture(identifier, false)->getBaseTexture().get()), blue);
+    EXPECT_EQ(firstColor(image->getBaseTexture().get()), blue);
+}
+
 TEST(AddedTexture, LeavesTheOldOneWhenItCannotBeMade) {
     AddingKit kit;
     TestImage good(kit.flatImage(red)), uncompressed(kit.flatImage(blue)), unsaved(kit.flatImage(blue));
