@@ -105,9 +105,8 @@ void removeCaches(IVfs& vfs) {
             if (!vfs.remove((u"cache/" + name).c_str())) throw write_error();
         }
     }
-    const ReleasePtr<IVfsWriter> version(vfs.openWriter(versionFile));
-    if (!version) throw write_error();
-    memoryToFile(*version, shaderVersion);
+    // Where nothing can be written, the first cache says so when it is created.
+    if (const ReleasePtr<IVfsWriter> version{vfs.openWriter(versionFile)}) memoryToFile(*version, shaderVersion);
 }
 
 }  // namespace renderer

@@ -61,7 +61,7 @@ CRenderer::~CRenderer() {
     for (const auto& shaders : pixelShaders_) shaders->logStatistics();
 }
 
-// Without it nothing is kept from one start to the next; but the renderer starts.
+// When that fails, the first cache says so.
 void CRenderer::createCacheFolder() {
     WText folder;
     CSafeStringW holder(folder);

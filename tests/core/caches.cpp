@@ -132,15 +132,21 @@ TEST_F(CustomCache, StartsAllCachesAnewWhenOneOfThemIsLost) {
 }
 
 TEST_F(CustomCache, ReportsWhatItCannotOpen) {
-    openCustom();
+    const auto failure = [&]() -> std::string {
+        try {
+            openCustom();
+            return {};
+        } catch (const CDBCustom::InitError& error) {
+            return error.what();
+        }
+    };
+    EXPECT_EQ(failure(), "");
     std::filesystem::remove(host.folder / "cache/custom.dat");
     std::filesystem::create_directory(host.folder / "cache/custom.dat");
-    try {
-        openCustom();
-        FAIL();
-    } catch (const CDBCustom::InitError& error) {
-        EXPECT_STREQ(error.what(), "can't open database custom data file");
-    }
+    EXPECT_EQ(failure(), "can't open database custom data file");
+    std::filesystem::remove_all(host.folder / "cache");
+    host.write("cache", "a file in place of the folder");
+    EXPECT_EQ(failure(), "can't create database custom header file");
 }
 
 TEST_F(EffectsCache, KeepsPassesAcrossRuns) {
