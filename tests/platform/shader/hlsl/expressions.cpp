@@ -96,6 +96,7 @@ const Case cases[] = {
     {"saturate(b)", {0.5, 0, 1, 0.25}},
     {"saturate(-b)", {0, 1, 0, 0}},
     {"saturate(abs(b * s)) + saturate(abs(b))", {1.5, 2, 2, 1}},
+    {"saturate(s > 2 ? a + a * b : sqrt(a))", {1, 0, 1, 1}},
     {"clamp(a, 1.5, 3.5)", {1.5, 2, 3, 3.5}},
     {"min(a, 2.5) + max(b, 0)", {1.5, 2, 4.5, 2.75}},
     {"frac(a * 0.3)", {0.3f, 0.6f, 0.9f, 0.2f}},
