@@ -199,6 +199,7 @@ const Case loops[] = {
     {"r = 0; for (int k = 0; k < i; ++k) r.x += k * 0.5;", {10.5, 0, 0, 0}},
     {"r = 0; for (int k = 0; k < s; ++k) { r.x += list[k]; r.y += k; }", {60, 3, 0, 0}},
     {"r = 0; for (int k = 0; k < s; ++k) for (int n = 0; n <= k; ++n) r.x += list[n];", {100, 0, 0, 0}},
+    {"r = 0; [loop] for (int k = 0; k < 4; ++k) r.x += list[k] * s;", {300, 0, 0, 0}},
     {"r = a; while (r.x < 100) r *= 2;", {128, 256, 384, 512}},
     {"r = a; while (r.x > 100) r *= 2;", {1, 2, 3, 4}},
     {"r = a; do r += 1; while (r.x < s);", {3, 4, 5, 6}},
