@@ -191,6 +191,7 @@ const Case statements[] = {
     {"r = 1; float4 t = (r.x = 5, r); r = t + 1;", {6, 2, 2, 2}},
     {"bool f = a.x > 0; bool g = f && a.y < 0; if (g) f = false; r = float4(f, g, f ? 2 : 3, 0);", {1, 0, 2, 0}},
     {"{; r = a; }; ;", {1, 2, 3, 4}},
+    {"DWORD k = 2.5; dword VECTOR = 3; MATRIX t = 0; t[1] = a; unsigned int n = 1; r = t[1] * k + VECTOR + n;", {6, 8, 10, 12}},
 };
 
 // Only the shader knows how often these turn.
