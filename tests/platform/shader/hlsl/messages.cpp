@@ -42,6 +42,10 @@ constexpr struct {
      "text(1,46): error: there is no loop here to leave"},
     {"float4 main(float n : TEXCOORD0) : COLOR { float r = 0; while (r < n) r += 1; return r; }",
      "text(1,57): error: this loop can't be unrolled, and the profile has no loops: how often it turns must be known"},
+    // Found out early, though each turn of it is long.
+    {"float4 main(float4 n : TEXCOORD0) : COLOR { float4 r = 0; while (r.x < n.x) r = atan2(sin(r + n), cos(r * n)); "
+     "return r; }",
+     "text(1,59): error: this loop can't be unrolled, and the profile has no loops: how often it turns must be known"},
 };
 
 }  // namespace
