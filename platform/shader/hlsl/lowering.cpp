@@ -167,7 +167,9 @@ void Lowering::readInput(const Type* type, uint32_t slot, Semantic semantic, con
         const Ref number = usage == usageFace
                                ? graph_.leaf(Op::Face, 0)
                                : graph_.leaf(Op::Input, input * 4 + i, 0, type->base == Base::Int ? Whole : 0);
-        slots_[slot + i] = type->base == Base::Bool ? negated(graph_.equal(number, Graph::zero)) : number;
+        slots_[slot + i] = type->base != Base::Bool ? number
+                           : usage == usageFace     ? graph_.greaterEqual(number, Graph::zero)
+                                                    : negated(graph_.equal(number, Graph::zero));
     }
 }
 

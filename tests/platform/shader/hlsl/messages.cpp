@@ -171,6 +171,17 @@ TEST(HlslInputs, AreExactlyThoseThatAreRead) {
     EXPECT_EQ(names, " t0 t2 t3 t4 t5 t6 t10");
 }
 
+TEST(HlslInputs, TellTheSideOfAFace) {
+    for (const char* type : {"bool", "float"}) {
+        ShaderRunner shader(std::string("float4 main(") + type + " f : VFACE) : COLOR { return f > 0 ? 1 : 2; }",
+                            "ps_3_0");
+        ASSERT_TRUE(shader.compiled()) << shader.messages();
+        EXPECT_EQ(shader.run()[0], 1) << type;
+        shader.setFront(false);
+        EXPECT_EQ(shader.run()[0], 2) << type;
+    }
+}
+
 TEST(HlslCompile, AnswersAsD3dxDoes) {
     const std::string text = "sampler s; float4 main(float2 t : TEXCOORD0) : COLOR { return tex2D(s, t) * LEVEL; }";
     const D3DXMACRO defines[] = {{"LEVEL", "(1 + 1)"}, {}};
