@@ -431,8 +431,9 @@ void Lowering::executeLoop(const Statement& loop) {
     exits_.push_back({allocate(vectorType(Base::Bool, 1)), true});
     slots_[exits_.back().slot] = Graph::truth;
     const bool canKeep = loopDepth_ < graph_.profile().loopDepth;
-    const bool wantsToKeep = canKeep && (keepLoops_ || loop.keep);
+    const bool wantsToKeep = canKeep && (keepLoops_ || loop.keep || std::ranges::count(endless_, &loop));
     if (wantsToKeep || !unroll(loop)) {
+        if (!wantsToKeep) endless_.push_back(&loop);
         if (!canKeep) {
             messages_.error(loop.place,
                             "this loop can't be unrolled, and the profile has no loops: how often it turns "
