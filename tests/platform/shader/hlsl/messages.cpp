@@ -58,6 +58,16 @@ TEST(HlslMessages, TellWhereAndWhy) {
     }
 }
 
+// Unrolled it does not fit, and the profile can't leave a loop: the author is told what would help.
+TEST(HlslMessages, NameTheFunctionThatIsTooLarge) {
+    const ShaderRunner shader(
+        "float4 c;\nfloat4 main(float4 p : POSITION) : POSITION { float4 r = p; for (int i = 0; i < 99; ++i) {"
+        "if (r.x > c.x) break; r = normalize(r * c + p.wzyx); } return r; }",
+        "vs_2_0");
+    EXPECT_FALSE(shader.compiled());
+    EXPECT_EQ(shader.messages().substr(0, 35), "text(2,8): error: the shader takes ");
+}
+
 TEST(HlslMessages, WarnWhereAVectorIsCut) {
     const ShaderRunner shader("float4 c;\nfloat4 main() : COLOR {\n  float3 r = c;\n  return float4(r, 1); }",
                               "ps_2_0");
