@@ -405,7 +405,9 @@ Source Generation::sourceOf(const Lanes& lanes, int operand, int literals) {
     } else if (first.reg.kind == RegisterKind::constant && first.address) {
         loadAddress(source.reg, first.address);
     }
-    source.swizzle = *findSwizzle(to, from, lanes.count, true);
+    // Some instructions want to be told the one component that they read, and the others don't mind.
+    source.swizzle = lanes.count == 1 ? makeSwizzle(from[0], from[0], from[0], from[0])
+                                      : *findSwizzle(to, from, lanes.count, true);
     source.modifier = first.absolute ? (first.negate ? Modifier::absoluteNegate : Modifier::absolute)
                       : first.negate ? Modifier::negate
                                      : Modifier::none;

@@ -232,3 +232,24 @@ TEST(HlslEffects, SumsOverManyTexels) {
     EXPECT_FLOAT_EQ(block[1], 12);
     EXPECT_FLOAT_EQ(block[2], 24);
 }
+
+// Other readers of the format insist on it.
+TEST(HlslInstructions, NameTheOneComponentThatTheyRead) {
+    for (const char* profile : {"vs_1_1", "vs_2_0", "ps_2_0", "ps_3_0"}) {
+        const std::string result = profile[0] == 'v' ? "POSITION" : "COLOR";
+        const ShaderRunner shader("float4 main(float4 t : TEXCOORD0) : " + result +
+                                      "{ return rsqrt(t) + exp2(t) * log2(t) + sin(t.x) / t.y; }",
+                                  profile);
+        ASSERT_TRUE(shader.compiled()) << shader.messages();
+        int found = 0;
+        for (const shader::Instruction& instruction : shader.program().instructions) {
+            using enum shader::Opcode;
+            const shader::Opcode opcode = instruction.opcode;
+            if (opcode != rcp && opcode != rsq && opcode != exp && opcode != log && opcode != sincos) continue;
+            ++found;
+            const uint8_t swizzle = instruction.sources[0].swizzle;
+            for (int i = 1; i < 4; ++i) EXPECT_EQ(shader::swizzled(swizzle, i), shader::swizzled(swizzle, 0));
+        }
+        EXPECT_GE(found, 13) << profile;
+    }
+}
