@@ -3,7 +3,6 @@
 #include "device/imagetextures.h"
 #include "platform/device/drawing.h"
 
-#include <cmath>
 
 namespace {
 
