@@ -65,8 +65,8 @@ bool CDBCustom::readNewRecords() {
         if (isNumber) {
             Number& entry = numbers_[number] = {0, dataSize_};
             std::memcpy(&entry.value, value.data(), sizeof entry.value);
-        } else {
-            values.insert_or_assign(key, std::string(value));
+        } else if (std::string& known = values[key]; known != value) {
+            known = value;  // an equal one, of another renderer, must not move what somebody reads
         }
         position += length;
         dataSize_ += length;

@@ -13,6 +13,7 @@
 #include "core/surface.h"
 #include "core/vertexbuffers.h"
 #include "core/vertexdeclaration.h"
+#include "foundation/errors.h"
 #include "foundation/typesizes.h"
 #include "module/factory.h"
 #include "overlay/auxgeometrymanager.h"
@@ -50,7 +51,6 @@ CRenderer::CRenderer(const Arguments& arguments)
     drawing2D_ = std::make_unique<CDrawing2D>(*this, *quads_, *internals_);
     auxGeometry_ =
         std::make_unique<CAuxGeometryManager>(*this, *internals_, *vertexBuffers_, *indexBuffers_, *textureLibrary_);
-    textures_->setMovingTools(makeMovingTextureTools(*this));
 }
 
 // The rest ends by itself, in the reverse order of the members.
@@ -97,29 +97,37 @@ void CRenderer::createLibraries(IXmlReaderNode& configuration) {
 }
 
 void CRenderer::createEffectDatabases() {
-    log("Loading effect databases...", 1);
     static constexpr const char* vertexLevels[] = {"1_1", "2_0", "3_0"};
     static constexpr const char* pixelLevels[] = {"2_0", "3_0"};
-    const auto open = [&] {
+    const auto load = [this] {
+        log("Loading effect databases...", 1);
         customCache_ = std::make_unique<CDBCustom>(*this, *vfs_);  // the first: it may remove the others
         for (size_t i = 0; i < vertexShaders_.size(); ++i)
             vertexShaders_[i] = std::make_unique<CDBVertexShader>(*this, *vfs_, *database_, vertexLevels[i]);
         for (size_t i = 0; i < pixelShaders_.size(); ++i)
             pixelShaders_[i] = std::make_unique<CDBPixelShader>(*this, *vfs_, *database_, pixelLevels[i]);
+        getEffectsDB(getProfile().cacheIndex());
+        staticShaders_ = std::make_unique<CStaticShaderDB>(*this, *vfs_);
+        log("Effect databases loaded", 1);
+        textures_->setMovingTools(makeMovingTextureTools(*this));  // the first shaders to be stored
+    };
+    // Damaged databases would keep the renderer from ever starting again, and hold nothing that cannot be made anew.
+    const auto loadAnew = [&](const std::exception& error) {
+        log(std::string("The shader caches are damaged: ") + error.what(), 3);
+        effectCaches_ = {};
+        pixelShaders_ = {};
+        vertexShaders_ = {};
+        customCache_.reset();
+        removeCaches(*vfs_);
+        load();
     };
     try {
-        open();
+        load();
     } catch (const ShaderDatabase::InitError& error) {
-        // A damaged one would keep the renderer from ever starting again, and holds nothing that cannot be made anew.
-        log(error.what(), 3);
-        vertexShaders_ = {};
-        pixelShaders_ = {};
-        removeCaches(*vfs_);
-        open();
+        loadAnew(error);
+    } catch (const write_error& error) {
+        loadAnew(error);
     }
-    getEffectsDB(getProfile().cacheIndex());
-    staticShaders_ = std::make_unique<CStaticShaderDB>(*this, *vfs_);
-    log("Effect databases loaded", 1);
 }
 
 IFactory* CRenderer::getFactory() {

@@ -108,7 +108,11 @@ TEST_F(CustomCache, IsSharedByTwoRenderers) {
     EXPECT_EQ(second.getShortIdentifier(1000), 1u);
     first.addEntry(1, "a", "of the first");
     second.addEntry(1, "b", "of the second");
+    const std::string common = "what both have generated";
+    const char* place = first.addEntry(1, "common", common)->data();
+    second.replaceEntry(1, "common", common);
     first.addEntry(1, "c", "of the first again");
+    EXPECT_EQ(first.find(1, "common")->data(), place) << "somebody may read it there";
     const CDBCustom third = openCustom();
     for (const char* key : {"a", "b", "c"}) ASSERT_TRUE(third.find(1, key)) << key;
     EXPECT_EQ(*third.find(1, "b"), "of the second");

@@ -143,14 +143,22 @@ TEST(Renderer, StartsAgainAfterTheDeviceWasLost) {
 
 TEST(Renderer, StartsWithDamagedShaderCaches) {
     TestHost host;
-    ASSERT_TRUE(host.createRenderer()) << host.failure();
+    const auto start = [&] { EXPECT_TRUE(host.createRenderer()) << host.failure(); };
+    start();
     {
         const ReleasePtr<IVfsWriter> database(host.files.openWriter(u"cache/ps3_0.db", true));
         const std::string text(5000, 'x');
         ASSERT_TRUE(database->write(text.data(), static_cast<uint32_t>(text.size())) && database->flush());
     }
-    for (const char* time : {"first", "second"}) {
-        const TestRendererPtr renderer = host.createRenderer();
-        ASSERT_TRUE(renderer) << host.failure() << " at the " << time << " start";
+    start();
+    {
+        WText path;
+        CSafeStringW holder(path);
+        host.files.getNativePath(u"cache/ps3_0.db", &holder);
+        const ReleasePtr<IDatabase> database(host.services.openDatabase(path.c_str()));
+        ASSERT_TRUE(database->execute("DELETE FROM data") &&
+                    database->execute("CREATE TRIGGER broken BEFORE INSERT ON data BEGIN SELECT RAISE(FAIL, ''); END"))
+            << "it can be opened, but takes nothing";
     }
+    start();
 }

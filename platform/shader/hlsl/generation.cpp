@@ -149,7 +149,8 @@ void Generation::computeLanes(const uint32_t* numbers, int count) {
 
 // A choice of a vertex shader: the second value is written first, and the other over it where the predicate holds.
 void Generation::computeChoice(const uint32_t* numbers, int count) {
-    const Target target = findTarget(numbers, count, false);
+    Target target = findTarget(numbers, count, false);
+    target.to.saturate = graph_.nodes()[numbers[0]].saturated;
     const Lanes lanes = lanesOf(numbers, count, target);
     settle(numbers, count, target);
     const auto pick = [&](int operand) {

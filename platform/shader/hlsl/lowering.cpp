@@ -17,6 +17,8 @@ constexpr uint32_t mostTurns = 4096;
 constexpr uint32_t mostInputs = 256;
 // An unrolled loop that has grown so far stays a loop where the profile has them: it would not fit anyway.
 constexpr size_t mostUnrolledNumbers = 8000;
+// Without loops, one that grows so far while nobody knows its end has none: better to say so than to go on.
+constexpr size_t mostUndecidedNumbers = 16000;
 constexpr uint32_t longestLoop = 255;  // what one `rep` can count
 
 constexpr uint8_t integerSlot = 0x80;  // beside the lane in lanes_
@@ -165,7 +167,9 @@ void Lowering::readInput(const Type* type, uint32_t slot, Semantic semantic, con
         const Ref number = usage == usageFace
                                ? graph_.leaf(Op::Face, 0)
                                : graph_.leaf(Op::Input, input * 4 + i, 0, type->base == Base::Int ? Whole : 0);
-        slots_[slot + i] = type->base == Base::Bool ? negated(graph_.equal(number, Graph::zero)) : number;
+        slots_[slot + i] = type->base != Base::Bool ? number
+                           : usage == usageFace     ? graph_.greaterEqual(number, Graph::zero)
+                                                    : negated(graph_.equal(number, Graph::zero));
     }
 }
 
@@ -475,7 +479,8 @@ bool Lowering::unroll(const Statement& loop) {
             if (holds == Graph::falsehood) break;
             require(holds);
         }
-        if (turns == mostTurns || (canKeep && graph_.nodes().size() > numbers + mostUnrolledNumbers)) {
+        const size_t most = canKeep ? mostUnrolledNumbers : conditions.size() > 1 ? mostUndecidedNumbers : mostNumbers;
+        if (turns == mostTurns || graph_.nodes().size() > numbers + most) {
             while (!conditions.empty()) {
                 leave();
                 conditions.pop_back();

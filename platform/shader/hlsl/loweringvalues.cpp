@@ -314,8 +314,9 @@ Ref Lowering::fetch(const Access& from, uint32_t offset, size_t index) {
         return from.variable ? slots_[from.variable->slot + offset] : from.value.refs[offset];
     }
     const Index& by = from.indices[index];
-    if (by.count > mostChoices || (uniform && graph_[by.value].loop)) {
-        messages_.limit("an index must be known for the profile: pixel shaders can't choose a constant");
+    if (by.count > mostChoices) {
+        messages_.limit("the index must be known: only among " + std::to_string(mostChoices) +
+                        " elements or fewer can the shader choose");
     }
     Ref result = fetch(from, offset, index + 1);
     for (uint32_t i = 1; i < by.count; ++i) {
@@ -380,7 +381,9 @@ void Lowering::storeAt(const Access& to, uint32_t offset, Ref value, size_t inde
         return;
     }
     const Index& by = to.indices[index];
-    if (by.count > mostChoices) messages_.limit("an index must be known for the profile");
+    if (by.count > mostChoices)
+        messages_.limit("the index must be known: only among " + std::to_string(mostChoices) +
+                        " elements or fewer can the shader choose");
     for (uint32_t i = 0; i < by.count; ++i) {
         const Ref meant = graph_.equal(by.value, graph_.literal(static_cast<float>(i)));
         storeAt(to, offset + i * by.stride, value, index + 1, graph_.both(condition, meant));

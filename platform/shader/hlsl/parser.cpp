@@ -78,7 +78,12 @@ Parser::Parser(const std::vector<Token>& tokens, Arena& arena, Names& names, Mes
       messages_(messages),
       make_(arena, names, messages),
       rowMajor_(rowMajor),
-      meanings_(names.count() + 64) {}
+      meanings_(names.count() + 64) {
+    // Older spellings; texts may give these names a meaning of their own.
+    meanings_[Word::SmallDword].type = meanings_[Word::Dword].type = vectorType(Base::Int, 1);
+    meanings_[Word::CapitalVector].type = vectorType(Base::Float, 4);
+    meanings_[Word::CapitalMatrix].type = numericType(Base::Float, 4, 4);
+}
 
 Syntax Parser::parse() {
     while (!is(Mark::End)) declaration();
@@ -230,7 +235,8 @@ Parser::Qualifiers Parser::qualifiers() {
             case Word::Shared:
             case Word::Inline:
             case Word::NoInterpolation:
-            case Word::Precise: break;
+            case Word::Precise:
+            case Word::Unsigned: break;
             default: return found;
         }
     }

@@ -7,8 +7,10 @@ namespace shader::hlsl {
 
 namespace {
 
-bool canSaturate(Op op) {
-    return op >= Op::Add && op <= Op::Dot4 && op != Op::Saturate && op != Op::Sine && op != Op::Cosine;
+// Where an absolute value is a mere modifier, there is no instruction that could clamp it.
+bool canSaturate(Op op, const Profile& profile) {
+    return op >= Op::Add && op <= Op::Dot4 && op != Op::Saturate && op != Op::Sine && op != Op::Cosine &&
+           !(op == Op::Absolute && profile.absolute);
 }
 
 }  // namespace
@@ -175,7 +177,9 @@ void Selection::joinSaturate(uint32_t index) {
     if (node.op != Op::Saturate) return;
     const Ref from = node.a;
     const Node inner = graph_[from];
-    if (uses_[indexOf(from)] > 1 || !canSaturate(inner.op) || inner.saturated || inner.loop != node.loop) return;
+    if (uses_[indexOf(from)] > 1 || !canSaturate(inner.op, graph_.profile()) || inner.saturated ||
+        inner.loop != node.loop)
+        return;
     Node joined = inner;
     if (isNegated(from)) {
         if (inner.op == Op::Add) {

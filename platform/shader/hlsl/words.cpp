@@ -13,10 +13,11 @@ namespace {
 // clang-format off
 constexpr const char* words[] = {
     "",
-    "const", "static", "uniform", "extern", "volatile", "shared", "inline", "nointerpolation", "precise", "in", "out", "inout", "row_major", "column_major",
+    "const", "static", "uniform", "extern", "volatile", "shared", "inline", "nointerpolation", "precise", "unsigned", "in", "out", "inout", "row_major", "column_major",
     "struct", "typedef", "if", "else", "for", "while", "do", "switch", "case", "default", "return", "break", "continue", "discard", "true", "false", "register",
     "sampler", "sampler1D", "sampler2D", "sampler3D", "samplerCUBE", "sampler_state",
     "texture", "texture1D", "texture2D", "texture3D", "textureCUBE", "string", "void", "vector", "matrix", "technique", "Technique", "Texture", "VertexShader", "PixelShader", "vertexshader", "pixelshader", "mul",
+    "dword", "DWORD", "VECTOR", "MATRIX",
     "loop", "unroll", "branch", "flatten", "fastopt", "main",
 };
 static_assert(std::size(words) == Word::Count);

@@ -9,10 +9,11 @@ namespace shader::hlsl {
 namespace Word {
 enum : Name {
     None,
-    Const, Static, Uniform, Extern, Volatile, Shared, Inline, NoInterpolation, Precise, In, Out, InOut, RowMajor, ColumnMajor,
+    Const, Static, Uniform, Extern, Volatile, Shared, Inline, NoInterpolation, Precise, Unsigned, In, Out, InOut, RowMajor, ColumnMajor,
     Struct, Typedef, If, Else, For, While, Do, Switch, Case, Default, Return, Break, Continue, Discard, True, False, Register,
     Sampler, Sampler1D, Sampler2D, Sampler3D, SamplerCube, SamplerState,
     Texture, Texture1D, Texture2D, Texture3D, TextureCube, String, Void, Vector, Matrix, Technique, CapitalTechnique, CapitalTexture, VertexShader, PixelShader, SmallVertexShader, SmallPixelShader, Mul,
+    SmallDword, Dword, CapitalVector, CapitalMatrix,
     Loop, Unroll, Branch, Flatten, FastOpt, Main,
     Count,
 };

@@ -4,7 +4,6 @@
 #include <epoxy/gl.h>
 #include <gtest/gtest.h>
 
-
 using namespace shader;
 
 namespace {

@@ -95,6 +95,8 @@ const Case cases[] = {
     {"abs(-a)", {1, 2, 3, 4}},
     {"saturate(b)", {0.5, 0, 1, 0.25}},
     {"saturate(-b)", {0, 1, 0, 0}},
+    {"saturate(abs(b * s)) + saturate(abs(b))", {1.5, 2, 2, 1}},
+    {"saturate(s > 2 ? a + a * b : sqrt(a))", {1, 0, 1, 1}},
     {"clamp(a, 1.5, 3.5)", {1.5, 2, 3, 3.5}},
     {"min(a, 2.5) + max(b, 0)", {1.5, 2, 4.5, 2.75}},
     {"frac(a * 0.3)", {0.3f, 0.6f, 0.9f, 0.2f}},
@@ -189,6 +191,7 @@ const Case statements[] = {
     {"r = 1; float4 t = (r.x = 5, r); r = t + 1;", {6, 2, 2, 2}},
     {"bool f = a.x > 0; bool g = f && a.y < 0; if (g) f = false; r = float4(f, g, f ? 2 : 3, 0);", {1, 0, 2, 0}},
     {"{; r = a; }; ;", {1, 2, 3, 4}},
+    {"DWORD k = 2.5; dword VECTOR = 3; MATRIX t = 0; t[1] = a; unsigned int n = 1; r = t[1] * k + VECTOR + n;", {6, 8, 10, 12}},
 };
 
 // Only the shader knows how often these turn.
@@ -197,6 +200,7 @@ const Case loops[] = {
     {"r = 0; for (int k = 0; k < i; ++k) r.x += k * 0.5;", {10.5, 0, 0, 0}},
     {"r = 0; for (int k = 0; k < s; ++k) { r.x += list[k]; r.y += k; }", {60, 3, 0, 0}},
     {"r = 0; for (int k = 0; k < s; ++k) for (int n = 0; n <= k; ++n) r.x += list[n];", {100, 0, 0, 0}},
+    {"r = 0; [loop] for (int k = 0; k < 4; ++k) r.x += list[k] * s;", {300, 0, 0, 0}},
     {"r = a; while (r.x < 100) r *= 2;", {128, 256, 384, 512}},
     {"r = a; while (r.x > 100) r *= 2;", {1, 2, 3, 4}},
     {"r = a; do r += 1; while (r.x < s);", {3, 4, 5, 6}},

@@ -42,6 +42,10 @@ constexpr struct {
      "text(1,46): error: there is no loop here to leave"},
     {"float4 main(float n : TEXCOORD0) : COLOR { float r = 0; while (r < n) r += 1; return r; }",
      "text(1,57): error: this loop can't be unrolled, and the profile has no loops: how often it turns must be known"},
+    // Found out early, though each turn of it is long.
+    {"float4 main(float4 n : TEXCOORD0) : COLOR { float4 r = 0; while (r.x < n.x) r = atan2(sin(r + n), cos(r * n)); "
+     "return r; }",
+     "text(1,59): error: this loop can't be unrolled, and the profile has no loops: how often it turns must be known"},
 };
 
 }  // namespace
@@ -165,6 +169,17 @@ TEST(HlslInputs, AreExactlyThoseThatAreRead) {
     }
     // The response functions are not connected here, so position, view vector and normal are not needed.
     EXPECT_EQ(names, " t0 t2 t3 t4 t5 t6 t10");
+}
+
+TEST(HlslInputs, TellTheSideOfAFace) {
+    for (const char* type : {"bool", "float"}) {
+        ShaderRunner shader(std::string("float4 main(") + type + " f : VFACE) : COLOR { return f > 0 ? 1 : 2; }",
+                            "ps_3_0");
+        ASSERT_TRUE(shader.compiled()) << shader.messages();
+        EXPECT_EQ(shader.run()[0], 1) << type;
+        shader.setFront(false);
+        EXPECT_EQ(shader.run()[0], 2) << type;
+    }
 }
 
 TEST(HlslCompile, AnswersAsD3dxDoes) {
