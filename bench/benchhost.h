@@ -20,9 +20,8 @@ public:
 
 private:
     static std::filesystem::path cacheFolder() {
-        const std::filesystem::path folder = std::filesystem::temp_directory_path() / "norvane_bench";
-        std::filesystem::create_directories(folder);
-        return folder;
+        std::filesystem::create_directories(USER_FOLDER);
+        return USER_FOLDER;
     }
 };
 

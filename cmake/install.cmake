@@ -1,14 +1,15 @@
-# What a host needs: the module with the library below it, in a folder of their own, and the public headers.
-# find_package(Norvane) then gives the target Norvane::Norvane.
+# What a host needs: the module with the library below it, in a folder of their own, and the public headers; and the
+# reference host for those who begin with it. find_package(Norvane) then gives Norvane::Norvane and Norvane::host.
 include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)
 
 set(module_folder ${CMAKE_INSTALL_LIBDIR}/norvane)
 set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/Norvane)
 
-install(TARGETS Norvane platform LIBRARY DESTINATION ${module_folder})
+install(TARGETS Norvane platform host LIBRARY DESTINATION ${module_folder})
 install(TARGETS Brenmoc RUNTIME DESTINATION ${module_folder}/Tools)  # belongs beside the host program
 install(DIRECTORY include/norvane DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+install(DIRECTORY host DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/norvane_host FILES_MATCHING PATTERN *.h)
 
 configure_package_config_file(cmake/NorvaneConfig.cmake.in NorvaneConfig.cmake
     INSTALL_DESTINATION ${package_folder}

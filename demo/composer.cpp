@@ -6,7 +6,6 @@
 #include <system.h>
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <stdexcept>
 
 // A picture that is composed anew for each frame: the steps on the left show how, the row below what other graphs make
@@ -284,9 +283,7 @@ void Composer::draw(double seconds, double frameTime) {
     }
     drawLines();
     title_->drawText(40, 30, u"Composed images", nullptr, {paper.r, paper.g, paper.b, 1});
-    char text[32];
-    std::snprintf(text, sizeof text, "%.1f ms a frame", frameTime);
-    label_->drawText(1100, 50, platform::toUtf16(text).c_str(), nullptr, {paper.r, paper.g, paper.b, 1});
+    drawFrameTime(*label_, frameTime, steps[4].place.right, 50);
     renderer_->endScene();
     renderer_->getPrimarySurface()->present(nullptr, 0);
 }

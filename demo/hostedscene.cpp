@@ -3,6 +3,8 @@
 #include "image/png.h"
 
 #include <system.h>
+
+#include <cstdio>
 #include <fstream>
 #include <stdexcept>
 
@@ -10,9 +12,8 @@ namespace {
 
 // For the caches: they may go at any time.
 std::filesystem::path userFolder() {
-    const std::filesystem::path folder = std::filesystem::temp_directory_path() / "norvane_demo";
-    std::filesystem::create_directories(folder);
-    return folder;
+    std::filesystem::create_directories(USER_FOLDER);
+    return USER_FOLDER;
 }
 
 }  // namespace
@@ -31,6 +32,15 @@ ReleasePtr<renderer::IFont> HostedScene::createFont(uint32_t size, bool bold) {
     auto font = host::owned(renderer_->createWindowsFont("Arial", size, bold, false));
     if (!font) throw std::runtime_error("There is no font");
     return font;
+}
+
+void HostedScene::drawFrameTime(renderer::IFont& font, double frameTime, int32_t right, int32_t top) {
+    char text[32];
+    std::snprintf(text, sizeof text, "%.1f ms a frame", frameTime);
+    const std::u16string wide = platform::toUtf16(text);
+    renderer::TextSize size;
+    font.getTextExtent(&size, wide.c_str());
+    font.drawText(right - size.width, top, wide.c_str(), nullptr, {paper.r, paper.g, paper.b, 1});
 }
 
 void HostedScene::save(const std::filesystem::path& path) {

@@ -17,6 +17,8 @@ protected:
     explicit HostedScene(const Display& display);
 
     ReleasePtr<renderer::IFont> createFont(uint32_t size, bool bold);
+    // Ends at `right`.
+    void drawFrameTime(renderer::IFont& font, double frameTime, int32_t right, int32_t top);
 
     const Display display_;
 

@@ -6,7 +6,6 @@
 #include <system.h>
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <stdexcept>
 #include <vector>
 
@@ -155,9 +154,7 @@ void Textures::draw(double seconds, double frameTime) {
         drawPanel(panels[i], surfaces_[i], lamp);
     }
     title_->drawText(left, 20, u"Textures", nullptr, {paper.r, paper.g, paper.b, 1});
-    char text[32];
-    std::snprintf(text, sizeof text, "%.1f ms a frame", frameTime);
-    label_->drawText(1140, 40, platform::toUtf16(text).c_str(), nullptr, {paper.r, paper.g, paper.b, 1});
+    drawFrameTime(*label_, frameTime, placeOf(panels[2]).right, 40);
     renderer_->endScene();
     renderer_->getPrimarySurface()->present(nullptr, 0);
 }

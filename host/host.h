@@ -1,12 +1,16 @@
 #pragma once
 
-#include "foundation/xmlparser.h"
 #include "host/layeredfilesystem.h"
 #include "host/logger.h"
 #include "host/owned.h"
 #include "host/reports.h"
 #include "host/services.h"
 #include "norvane/renderer.h"
+
+#include <memory>
+#include <string_view>
+
+class CXmlParser;
 
 namespace host {
 
@@ -22,16 +26,13 @@ public:
     // The renderer reads its content from `data` and writes into `user`, for one its caches. Both folders must exist.
     // The configuration is the XML text of its options, see `IFactory::createRenderer`.
     Host(const std::filesystem::path& data, const std::filesystem::path& user,
-         std::string_view configuration = "<renderer/>")
-        : files(data, user), configuration_(configuration) {}
+         std::string_view configuration = "<renderer/>");
+    ~Host();
 
     // Null when the renderer cannot start: the last text of `sink` then says why.
     ReleasePtr<renderer::IRenderer> createRenderer(renderer::IFactory& factory,
                                                    const renderer::DisplaySettings& display, uint32_t window = 0,
-                                                   bool windowed = true) {
-        return owned(factory.createRenderer(&services, &logger, &files, nullptr, window, windowed, display,
-                                            configuration_.getRoot(), &sink));
-    }
+                                                   bool windowed = true);
 
     Logger logger{3};  // prints errors
     ErrorSink sink;
@@ -39,7 +40,7 @@ public:
     HostServices services{&logger};
 
 private:
-    CXmlParser configuration_;
+    std::unique_ptr<CXmlParser> configuration_;
 };
 
 }  // namespace host

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <system.h>
+#include <filesystem>
 
 namespace renderer {
 struct IFactory;
@@ -8,17 +8,18 @@ struct IFactory;
 
 namespace host {
 
-// The renderer's module, as a program finds it at run time.
+// The renderer's module, as a program finds it at run time. It stays loaded until the program ends.
 class Module {
 public:
+    // The one beside the program.
+    Module();
     // Throws std::runtime_error with the system's reason when there is no module at that place.
-    explicit Module(const std::filesystem::path& path = platform::programFolder() / "Norvane.so");
+    explicit Module(const std::filesystem::path& path);
 
-    // Makes renderers. One object, which lives as long as the module.
+    // Makes renderers. One object for all.
     renderer::IFactory* factory() const { return factory_; }
 
 private:
-    platform::SharedLibrary library_;
     renderer::IFactory* factory_ = nullptr;
 };
 

@@ -11,7 +11,6 @@
 
 #include <cstdio>
 #include <fstream>
-#include <iterator>
 
 int main(int argc, char** argv) {
     if (argc < 3) {

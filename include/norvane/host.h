@@ -336,6 +336,7 @@ struct IUsageCollector : IBase {
 // Videos: the host decodes them, the renderer shows them as textures. The handler is given to `IRenderer::setHandler`.
 
 struct IVideoStream : IGeneric {
+    // The size may change with a new frame, and be 0 until the first.
     virtual uint32_t getWidth() = 0;
     virtual uint32_t getHeight() = 0;
     virtual bool advance(uint32_t nanoseconds) = 0;  // true when there is a new frame

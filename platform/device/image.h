@@ -33,7 +33,6 @@ public:
     DriverImage* storage() const;
     UINT face() const { return face_; }
     UINT level() const { return level_; }
-    bool isTexture() const { return texture_ != nullptr; }
 
     // Those in memory, where it can be locked. Of a target they are only true while it is.
     const image::Texels& texels() const { return texels_; }

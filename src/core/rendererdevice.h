@@ -90,7 +90,6 @@ public:
     void discardDeviceObjects();
     void restoreDeviceObjects();
     bool isDeviceLost() const { return discarded_; }
-    bool isRestoring() const { return restoring_; }
     // True when the device draws again.
     bool tryRestoreDevice();
 

@@ -6,7 +6,6 @@
 #include <system.h>
 
 #include <algorithm>
-#include <cstring>
 
 // Files
 

@@ -235,6 +235,10 @@ private:
     std::vector<uint32_t> candidates_;
 };
 
+CConvexHull3D segmentHull(uint32_t from, uint32_t to) {
+    return {CConvexHull3D::segment, {{from, to, from}}};
+}
+
 // The hull of points in one plane, as a fan.
 CConvexHull3D flatHull(std::span<const CVector3> input, const std::vector<GridPoint>& points,
                        const std::vector<uint32_t>& corners) {
@@ -252,9 +256,10 @@ CConvexHull3D flatHull(std::span<const CVector3> input, const std::vector<GridPo
     std::vector<uint32_t> outline = convexHull2DOfPoints(flat);
     for (uint32_t& index : outline) index = points[index].index;
     switch (outline.size()) {
-        case 0: return {};
+        // A line that only the grid has bent, as it does with less than its smallest size, has no second axis.
+        case 0: return segmentHull(points[corners[0]].index, points[corners[1]].index);
         case 1: return {CConvexHull3D::point, {{outline[0], outline[0], outline[0]}}};
-        case 2: return {CConvexHull3D::segment, {{outline[0], outline[1], outline[0]}}};
+        case 2: return segmentHull(outline[0], outline[1]);
     }
     CConvexHull3D hull{CConvexHull3D::polygon, {}};
     for (size_t i = 2; i < outline.size(); ++i) hull.triangles.push_back({outline[0], outline[i - 1], outline[i]});
@@ -270,7 +275,7 @@ CConvexHull3D buildConvexHull3D(std::span<const CVector3> input) {
     const auto index = [&](int corner) { return points[corners[corner]].index; };
     switch (corners.size()) {
         case 1: return {CConvexHull3D::point, {{index(0), index(0), index(0)}}};
-        case 2: return {CConvexHull3D::segment, {{index(0), index(1), index(0)}}};
+        case 2: return segmentHull(index(0), index(1));
         case 3: return flatHull(input, points, corners);
     }
     return {CConvexHull3D::solid, SolidHull(points, corners).triangles()};

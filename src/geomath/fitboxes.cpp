@@ -25,89 +25,41 @@ CMatrix3 relativeCovariance(std::span<const CVector3> points, const double (&mea
     return covariance;
 }
 
-CVector2 direction(const CVector2& from, const CVector2& to) {
-    const CVector2 side = to - from;
-    return side / std::hypot(side.x, side.y);
-}
-CVector2 turnedLeft(const CVector2& v) {
-    return {-v.y, v.x};
-}
-CVector2 turnedRight(const CVector2& v) {
-    return {v.y, -v.x};
-}
-
-// Lines that touch a polygon on four sides and turn around it together. The smallest rectangle has a side of the
-// polygon on one of its own.
-class Calipers {
-public:
-    explicit Calipers(const std::vector<CVector2>& corners) : corners_(corners) {
-        for (size_t i = 0; i < corners.size(); ++i) edges_.push_back(direction(corners[i], corners[next(i)]));
-        left_ = farthest({-1, 0});
-        right_ = farthest({1, 0});
-        bottom_ = farthest({0, -1});
-        top_ = farthest({0, 1});
+// It has a side in common with the polygon. Calipers that turn around the polygon need fewer steps than a look at all
+// corners for each side, but lose their way where sides hardly turn.
+CObb2D smallestRectangle(const std::vector<CVector2>& corners) {
+    std::vector<PreciseVector2> sides = {{1, 0}};
+    for (size_t i = 0; i < corners.size(); ++i) {
+        const CVector2 &from = corners[i], &to = corners[i + 1 == corners.size() ? 0 : i + 1];
+        const double x = double{to.x} - from.x, y = double{to.y} - from.y, size = std::hypot(x, y);
+        // Of the four directions in which the rectangle has sides, the one that leads right and up.
+        sides.push_back(x * y > 0 || y == 0 ? PreciseVector2{std::abs(x) / size, std::abs(y) / size}
+                                            : PreciseVector2{std::abs(y) / size, std::abs(x) / size});
     }
+    // Of equally small rectangles the one that is turned least is taken.
+    std::ranges::sort(sides, {}, &PreciseVector2::y);
 
-    CObb2D smallestRectangle() {
-        const CVector2 min = {corners_[left_].x, corners_[bottom_].y}, max = {corners_[right_].x, corners_[top_].y};
-        CObb2D best = {(min + max) * 0.5f, (max - min) * 0.5f};
-        std::vector<bool> visited(corners_.size());
-        while (turn(visited)) {
-            const CVector2 fromLeft = corners_[right_] - corners_[left_],
-                           fromBottom = corners_[top_] - corners_[bottom_];
-            const CVector2 extents = {0.5f * dot(along_, fromLeft), 0.5f * dot(up_, fromBottom)};
-            if (extents.x * extents.y < best.extents.x * best.extents.y) {
-                const float height = dot(up_, corners_[left_] - corners_[bottom_]);
-                best = {corners_[left_] + along_ * extents.x + up_ * (extents.y - height), extents, {along_, up_}};
-            }
-            *touching_ = next(*touching_);
+    CObb2D best;
+    double leastArea = std::numeric_limits<double>::infinity();
+    for (const auto& [x, y] : sides) {
+        PreciseVector2 min = {std::numeric_limits<double>::max(), std::numeric_limits<double>::max()};
+        PreciseVector2 max = {-min.x, -min.y};
+        for (const CVector2& corner : corners) {
+            const double along = x * corner.x + y * corner.y, up = x * corner.y - y * corner.x;
+            min = {std::min(min.x, along), std::min(min.y, up)};
+            max = {std::max(max.x, along), std::max(max.y, up)};
         }
-        return best;
+        const double width = max.x - min.x, height = max.y - min.y;
+        if (width * height >= leastArea) continue;
+        leastArea = width * height;
+        const double along = (min.x + max.x) / 2, up = (min.y + max.y) / 2;
+        const CVector2 axis = {static_cast<float>(x), static_cast<float>(y)};
+        best = {{static_cast<float>(x * along - y * up), static_cast<float>(y * along + x * up)},
+                {static_cast<float>(width / 2), static_cast<float>(height / 2)},
+                {axis, {-axis.y, axis.x}}};
     }
-
-private:
-    size_t next(size_t corner) const { return corner + 1 == corners_.size() ? 0 : corner + 1; }
-
-    // Of two corners that are equally far, the one that the calipers reach later.
-    size_t farthest(const CVector2& direction) const {
-        size_t result = 0;
-        for (size_t i = 1; i < corners_.size(); ++i) {
-            if (dot(direction, corners_[i]) >= dot(direction, corners_[result])) result = i;
-        }
-        const bool wraps =
-            result + 1 == corners_.size() && dot(direction, corners_[0]) >= dot(direction, corners_[result]);
-        return wraps ? 0 : result;
-    }
-
-    // To the edge that needs the smallest turn. False when they lie on the polygon on all sides, or have been there.
-    bool turn(std::vector<bool>& visited) {
-        const struct {
-            size_t* corner;
-            CVector2 side;
-        } sides[] = {{&bottom_, along_}, {&right_, up_}, {&top_, -along_}, {&left_, -up_}};
-        float closest = 0;
-        for (const auto& candidate : sides) {
-            const float cosine = dot(candidate.side, edges_[*candidate.corner]);
-            if (cosine <= closest) continue;
-            closest = cosine;
-            touching_ = candidate.corner;
-        }
-        if (closest == 0 || visited[*touching_]) return false;
-        visited[*touching_] = true;
-
-        const bool opposite = touching_ == &top_ || touching_ == &left_;
-        const CVector2 side = opposite ? -edges_[*touching_] : edges_[*touching_];
-        along_ = touching_ == &bottom_ || touching_ == &top_ ? side : turnedRight(side);
-        up_ = turnedLeft(along_);
-        return true;
-    }
-
-    const std::vector<CVector2>& corners_;
-    std::vector<CVector2> edges_;  // directions, each from the corner of its number to the next
-    CVector2 along_ = {1, 0}, up_ = {0, 1};
-    size_t left_, right_, bottom_, top_;
-    size_t* touching_ = nullptr;  // the one of the four that has just found an edge
-};
+    return best;
+}
 
 }  // namespace
 
@@ -147,8 +99,10 @@ CObb2D fitOrientedRect2D(std::span<const CVector2> points) {
     if (corners.empty()) return {};
     if (corners.size() == 1) return {corners[0], {0, 0}};
     if (corners.size() == 2) {
-        const CVector2 side = corners[1] - corners[0], along = direction(corners[0], corners[1]);
-        return {(corners[0] + corners[1]) * 0.5f, {std::hypot(side.x, side.y) / 2, 0}, {along, turnedRight(along)}};
+        const CVector2 side = corners[1] - corners[0];
+        const float size = std::hypot(side.x, side.y);
+        const CVector2 along = side / size;
+        return {(corners[0] + corners[1]) * 0.5f, {size / 2, 0}, {along, {along.y, -along.x}}};
     }
-    return Calipers(corners).smallestRectangle();
+    return smallestRectangle(corners);
 }

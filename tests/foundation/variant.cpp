@@ -2,9 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cmath>
-#include <memory>
-
 namespace {
 
 // What the getters give, in one line: the type, the text, and each form that the value has.

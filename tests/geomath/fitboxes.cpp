@@ -94,3 +94,22 @@ TEST(FitBoxes, FindTheSmallestRectangle) {
     const CObb2D triangle = fitOrientedRect2D(std::vector<CVector2>{{0, 0}, {4, 3}, {1, 7}});
     EXPECT_NEAR(triangle.extents.x * triangle.extents.y * 4, 25, 1e-4f);
 }
+
+// Sides that turn by less than a float can tell from none.
+TEST(FitBoxes, FindTheSmallestRectangleAroundLongSmoothOutlines) {
+    for (const float width : {1000.0f, 300.0f, 5.0f, 0.1f}) {
+        const CVector2 along = {0.6f, 0.8f}, up = {-0.8f, 0.6f}, center = {50, -20};
+        std::vector<CVector2> outline;
+        for (int i = 0; i < 5000; ++i) {
+            const float angle = static_cast<float>(i) * 0.00125664f;
+            outline.push_back(center + along * (1000 * std::cos(angle)) + up * (width * std::sin(angle)));
+        }
+        const CObb2D box = fitOrientedRect2D(outline);
+        EXPECT_NEAR(std::max(box.extents.x, box.extents.y), 1000, 0.01f);
+        EXPECT_NEAR(std::min(box.extents.x, box.extents.y), width, 0.01f);
+        for (const CVector2& point : outline) {
+            ASSERT_LE(std::abs(dot(point - box.center, box.axes[0])), box.extents.x + 0.01f) << width;
+            ASSERT_LE(std::abs(dot(point - box.center, box.axes[1])), box.extents.y + 0.01f) << width;
+        }
+    }
+}

@@ -13,6 +13,8 @@
 #include "host/module.h"
 #include "norvane/textures.h"
 
+#include <system.h>
+
 #include <cstdio>
 #include <stdexcept>
 

@@ -9,7 +9,6 @@
 #include "device/presenter.h"
 #include "image/pixelformat.h"
 
-#include <bit>
 #include <cstddef>
 #include <span>
 

@@ -5,7 +5,6 @@
 #include <xcb/xcb.h>
 
 #include <chrono>
-#include <cstdlib>
 #include <memory>
 
 namespace {

@@ -3,8 +3,6 @@
 #include "device/imagetextures.h"
 #include "platform/device/drawing.h"
 
-#include <cmath>
-
 namespace {
 
 constexpr std::string_view vertexColor = "ps_2_0\ndcl v0\nmov oC0, v0\n";

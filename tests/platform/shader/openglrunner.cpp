@@ -4,8 +4,6 @@
 #include <epoxy/gl.h>
 #include <gtest/gtest.h>
 
-#include <numeric>
-
 using namespace shader;
 
 namespace {

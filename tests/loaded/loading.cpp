@@ -5,6 +5,7 @@
 #include "scratch.h"
 
 #include <gtest/gtest.h>
+#include <system.h>
 
 using renderer::IRenderer;
 
