@@ -406,8 +406,8 @@ Source Generation::sourceOf(const Lanes& lanes, int operand, int literals) {
         loadAddress(source.reg, first.address);
     }
     // Some instructions want to be told the one component that they read, and the others don't mind.
-    source.swizzle = lanes.count == 1 ? makeSwizzle(from[0], from[0], from[0], from[0])
-                                      : *findSwizzle(to, from, lanes.count, true);
+    source.swizzle =
+        lanes.count == 1 ? makeSwizzle(from[0], from[0], from[0], from[0]) : *findSwizzle(to, from, lanes.count, true);
     source.modifier = first.absolute ? (first.negate ? Modifier::absoluteNegate : Modifier::absolute)
                       : first.negate ? Modifier::negate
                                      : Modifier::none;
