@@ -169,6 +169,18 @@ const Effect effects[] = {
      },
      {1.5f, 2, 3, 1},
      D3DDECLUSAGE_POSITION},
+    // Moved by 2, doubled, and x and y change places.
+    {"three_matrices.vs",
+     "vs_1_1",
+     43,
+     [](ShaderRunner& shader) {
+         shader.set("World", {{1, 0, 0, 2}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}});
+         shader.set("View", {{2, 0, 0, 0}, {0, 2, 0, 0}, {0, 0, 2, 0}, {0, 0, 0, 1}});
+         shader.set("Projection", {{0, 1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}});
+         shader.setInput(D3DDECLUSAGE_POSITION, 0, {1, 2, 3, 1});
+     },
+     {4, 6, 6, 1},
+     D3DDECLUSAGE_POSITION},
     {"waves.vs",
      "vs_2_0",
      63,
