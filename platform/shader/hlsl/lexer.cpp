@@ -182,7 +182,9 @@ Token Lexer::number(Token token) {
     } else {
         bool whole = true;
         take(digit);
-        if (at_ != end_ && *at_ == '.') {
+        // The point of "1.xxx" is not the number's.
+        const bool swizzled = end_ - at_ > 1 && std::string_view("xyzwrgba").find(at_[1]) != std::string_view::npos;
+        if (at_ != end_ && *at_ == '.' && !swizzled) {
             whole = false;
             ++at_;
             take(digit);

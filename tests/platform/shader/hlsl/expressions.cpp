@@ -71,6 +71,7 @@ const Case cases[] = {
     // numbers as they are written
     {"float4(1e-05 * 100000, 1.5f, 0.5h, .25)", {1, 1.5, 0.5, 0.25}},
     {"float4(1.23457e+06 / 1000000, 5e-1, 3., 2)", {1.23457f, 0.5, 3, 2}},
+    {"float4(0.xxx, 1.5.x) + 1.rrrr", {1, 1, 1, 2.5}},
     // conversions
     {"(float4)(half3(1, 2, 3).xyzz)", {1, 2, 3, 3}},
     {"float4((float3)a, 1)", {1, 2, 3, 1}},
