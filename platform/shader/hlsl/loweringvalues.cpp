@@ -254,6 +254,10 @@ const Variable* Lowering::number(Variable& variable) {
     if (variable.storage == Storage::Uniform && variable.slot == noSlot) {
         variable.slot = static_cast<uint32_t>(code_.constants.size());
         code_.constants.push_back(&variable);
+        if (variable.constant && variable.initial) {
+            messages_.warning(variable.place, "'" + std::string(names_.text(variable.name)) +
+                                                  "' is set from outside; 'static const' would make it a known number");
+        }
     }
     return &variable;
 }

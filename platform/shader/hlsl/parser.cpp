@@ -342,10 +342,14 @@ const Type* Parser::lengths(const Type* type) {
 void Parser::annotations(Semantic& semantic, int* registerIndex) {
     while (accept(Mark::Colon)) {
         if (!is(Mark::Name)) fail("expected a semantic, found " + describeToken());
-        const std::string_view text = names_.text(current().name);
+        std::string_view text = names_.text(current().name);
         const Name word = current().name;
         advance();
         if (word != Word::Register) {
+            // "TEXCOORD0_centroid": where in a pixel that edges cut the value is taken makes no difference here.
+            for (const std::string_view ending : {"_centroid", "_CENTROID"}) {
+                if (text.ends_with(ending)) text.remove_suffix(ending.size());
+            }
             size_t length = text.size();
             while (length > 0 && text[length - 1] >= '0' && text[length - 1] <= '9') --length;
             std::string upper(text.substr(0, length));

@@ -73,6 +73,17 @@ TEST(HlslMessages, NameTheFunctionThatIsTooLarge) {
     EXPECT_EQ(shader.messages().substr(0, 35), "text(2,8): error: the shader takes ");
 }
 
+// Whoever sets no constants would wonder.
+TEST(HlslMessages, WarnOfConstantsThatAreNoneOfTheText) {
+    const ShaderRunner shader(
+        "const float pi = 3.14; const float unused = 1;\n"
+        "float4 main(float t : TEXCOORD0_centroid) : COLOR { return pi * t; }",
+        "ps_2_0");
+    EXPECT_NE(shader.constant("pi"), nullptr);
+    EXPECT_EQ(shader.messages(),
+              "text(1,13): warning: 'pi' is set from outside; 'static const' would make it a known number\n");
+}
+
 TEST(HlslMessages, WarnWhereAVectorIsCut) {
     const ShaderRunner shader("float4 c;\nfloat4 main() : COLOR {\n  float3 r = c;\n  return float4(r, 1); }",
                               "ps_2_0");
