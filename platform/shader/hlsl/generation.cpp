@@ -61,6 +61,7 @@ Program Generation::run() {
     }
     ++position_;
     writeOutputs();
+    checkConstants();  // with the numbers of the text
 
     std::vector<Instruction> all = constants_.definitions();
     all.reserve(all.size() + declarations_.size() + program_.instructions.size());

@@ -84,6 +84,7 @@ private:
 
     // Preparation
     void takeConstants();
+    void checkConstants();
     void checkUsageIndex(uint8_t index);
     void declareInputs();
     void declareSamplers();

@@ -34,10 +34,16 @@ void Generation::takeConstants() {
             if (places_[constant].first < 0) messages_.error(variable.place, "another constant has this register");
         }
     }
-    if (validate_ && constants_.count() > profile_.constants) {
+    checkConstants();
+}
+
+void Generation::checkConstants() {
+    constexpr int mostRegisters = 2048;  // that tokens have numbers for
+    if (constants_.count() > (validate_ ? profile_.constants : mostRegisters)) {
         messages_.limit("the constants take " + std::to_string(constants_.count()) + " registers, " +
                         std::string(profile_.name) + " has " + std::to_string(profile_.constants));
     }
+    if (temporaries_.count() > mostRegisters) messages_.limit("the shader is far too long");
 }
 
 void Generation::declareSamplers() {

@@ -38,9 +38,9 @@ std::string chain(int reads) {
     return "sampler s; float4 main(float2 t : TEXCOORD0) : COLOR { float4 r = tex2D(s, t);" +
            repeat(reads - 1, "r = tex2D(s, r.xy);") + "return r; }";
 }
-std::string constants(int count) {
+std::string constants(int count, const std::string& result = "r") {
     return repeat(count, "float4 c#;") + "float4 main(float4 t : TEXCOORD0) : COLOR { float4 r = t;" +
-           repeat(count, "r += c#;") + "return r; }";
+           repeat(count, "r += c#;") + "return " + result + "; }";
 }
 std::string vertexConstants(int count) {
     return "float4 c[" + std::to_string(count) + "]; float4 main(int4 i : BLENDINDICES) : POSITION { return c[i.x]; }";
@@ -84,6 +84,7 @@ const Limit limits[] = {
     {"ps_2_0", chain(5), chain(6), "dependent"},
     {"ps_2_b", chain(5), chain(6), "dependent"},
     {"ps_2_0", constants(32), constants(33), "constants"},
+    {"ps_2_0", constants(31, "r * 0.3"), constants(32, "r * 0.3"), "constants"},
     {"ps_3_0", constants(224), constants(225), "constants"},
     {"vs_1_1", vertexConstants(96), vertexConstants(97), "constants"},
     {"vs_2_0", vertexConstants(256), vertexConstants(257), "constants"},
