@@ -98,8 +98,14 @@ void Graph::growTable() {
 
 bool Graph::areOneVector(Ref a, Ref b) const {
     const Node &x = (*this)[a], &y = (*this)[b];
-    return x.op >= Op::Move && x.op == y.op && x.lane != y.lane &&
-           x.bundle / stepsPerBundle == y.bundle / stepsPerBundle;
+    if (indexOf(a) == indexOf(b) || x.op != y.op) return false;
+    switch (x.op) {
+        case Op::Uniform:
+        case Op::UniformAt: return x.data == y.data && x.d / 4 == y.d / 4 && x.a == y.a;
+        case Op::Input: return x.data / 4 == y.data / 4;
+        case Op::Part: return x.a == y.a;
+        default: return x.op >= Op::Move && x.lane != y.lane && x.bundle / stepsPerBundle == y.bundle / stepsPerBundle;
+    }
 }
 
 uint8_t Graph::facts(Ref ref) const {

@@ -151,7 +151,7 @@ public:
     void nextBundle() { ++bundle_; }
     void setLane(uint32_t lane) { lane_ = static_cast<uint8_t>(lane & 3); }
 
-    // Whether one operation on a vector made both.
+    // Whether both stand in one register, or will: because one operation on a vector made them.
     bool areOneVector(Ref a, Ref b) const;
 
     Ref literal(float value);

@@ -165,7 +165,7 @@ Value Lowering::quotient(const Value& a, const Value& b, bool whole) {
     return on_.select(on_.greaterEqual(exact, on_.literal(0)), size, on_.negate(size));
 }
 
-// A matrix times a vector is a dot product for each number of the result; where a constant's registers hold the other
+// A matrix times a vector is a dot product for each number of the result; where registers hold the matrix in the other
 // direction, a sum of its rows or columns. Which of them it is depends on nothing else: positions must be equal to the
 // last bit in all shaders.
 Value Lowering::product(const Expression& expression) {
@@ -180,16 +180,9 @@ Value Lowering::product(const Expression& expression) {
         for (uint32_t i = 0; i < count; ++i) part.refs[i] = from.refs[first + i * stride];
         return part;
     };
-    // Numbers of one register of a constant, taken together.
-    const auto together = [&](const Value& part) {
-        const Node& first = graph_[part[0]];
-        const Node& second = graph_[part[1]];
-        const bool constant = first.op == Op::Uniform || first.op == Op::UniformAt;
-        return constant && second.op == first.op && first.data == second.data && first.d / 4 == second.d / 4;
-    };
     const Value result = on_.make(rows * columns, columns > 1 ? columns : rows);
-    const bool sumRows = !x->rows && columns > 1 && together(side(b, 0, 1, columns));
-    const bool sumColumns = rows > 1 && (together(side(a, 0, inner, rows)) || graph_.areOneVector(a[0], a[inner]));
+    const bool sumRows = !x->rows && columns > 1 && graph_.areOneVector(b[0], b[1]);
+    const bool sumColumns = rows > 1 && graph_.areOneVector(a[0], a[inner]);
     if (sumRows || sumColumns) {
         for (uint32_t column = 0; column < (sumRows ? 1 : columns); ++column) {
             Value sum;

@@ -29,17 +29,21 @@ public:
     template <class Function>
     Value each(const Value& like, Function function) {
         const Value result = make(like.count, like.width);
+        const bool columns = standsInColumns(like);
+        const uint32_t rows = like.count / like.width;
+        const uint32_t length = columns ? rows : like.width;
         for (uint32_t i = 0; i < like.count; ++i) {
-            const uint32_t lane = i % like.width;
+            const uint32_t lane = i % length;
             if (lane % 4 == 0) graph.nextBundle();
             graph.setLane(lane);
-            result.refs[i] = function(i);
+            const uint32_t at = columns ? lane * like.width + i / rows : i;
+            result.refs[at] = function(at);
         }
         return result;
     }
     template <class Function>
     Value each(const Value& a, const Value& b, Function function) {
-        return each(a.count > b.count ? a : b, function);
+        return each(a.count > b.count || (a.count == b.count && standsInColumns(a)) ? a : b, function);
     }
 
     Value add(const Value& a, const Value& b);
@@ -78,6 +82,11 @@ public:
     Ref running = Graph::truth;  // whether the statement that is looked at is really reached
 
 private:
+    // Of a matrix: whether a register holds a column of it, not a row.
+    bool standsInColumns(const Value& a) const {
+        return a.count > a.width && a.width > 1 && graph.areOneVector(a.refs[0], a.refs[a.width]);
+    }
+
     Arena& arena_;
 };
 

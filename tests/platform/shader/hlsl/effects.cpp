@@ -142,7 +142,30 @@ const Effect effects[] = {
          shader.setInput(D3DDECLUSAGE_NORMAL, 0, {0, 0, 3, 0});
      },
      {0.6f, 0.35f, 0.35f, 1}},
+    {"world_normal.ps",
+     "ps_2_0",
+     8,
+     [](ShaderRunner& shader) {
+         shader.setTexture([](unsigned, const Float4&) { return Float4{0.9f, 0.4f, 0.75f, 1}; });
+         shader.setInput(D3DDECLUSAGE_TEXCOORD, 1, {0, 1, 0, 0});
+         shader.setInput(D3DDECLUSAGE_TEXCOORD, 2, {0, 0, 1, 0});
+         shader.setInput(D3DDECLUSAGE_TEXCOORD, 3, {1, 0, 0, 0});
+     },
+     {0.75f, 0.9f, 0.4f, 1}},
     // Half of the weight on a bone that moves by 2, half on one that does nothing.
+    {"blended_bones.vs",
+     "vs_2_0",
+     22,
+     [](ShaderRunner& shader) {
+         shader.set("ViewProjection", identity);
+         shader.set("Bones", {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {1, 0, 0, 2}, {0, 1, 0, 0}, {0, 0, 1, 0}});
+         shader.setInput(D3DDECLUSAGE_POSITION, 0, {1, 2, 3, 1});
+         shader.setInput(D3DDECLUSAGE_BLENDWEIGHT, 0, {0.25f, 0.25f, 0.25f, 0.25f});
+         shader.setInput(D3DDECLUSAGE_BLENDINDICES, 0, {0, 0, 1, 1});
+     },
+     {2, 2, 3, 1},
+     D3DDECLUSAGE_POSITION},
+    // The same, with a matrix for each bone.
     {"skinned.vs",
      "vs_2_0",
      56,
