@@ -136,6 +136,7 @@ Result compile(const Request& request) {
         if (request.stages) *request.stages = print(syntax, names);
         Function* const entry = syntax.find(names.intern(request.entry));
         if (!entry) messages.error({1, 1, 0}, "there is no function '" + std::string(request.entry) + "'");
+        messages.limitsBelongTo(entry->place);
 
         bool hasLoops = false;
         const bool validate = !(request.flags & D3DXSHADER_SKIPVALIDATION);
@@ -156,6 +157,7 @@ Result compile(const Request& request) {
         // First for speed. What does not fit like that may do with fewer registers, or with loops that stay loops.
         bool keepLoops = false;
         Thrift thrift = Thrift::None;
+        std::string tooLarge;  // what was said when the loops were unrolled
         for (const size_t mark = messages.mark(); result.tokens.empty();) {
             try {
                 translate(keepLoops, thrift);
@@ -165,7 +167,10 @@ Result compile(const Request& request) {
                     thrift = thrift == Thrift::None ? Thrift::Some : Thrift::Most;
                 } else if (failure.reason != Text && !keepLoops && hasLoops && profile->loopDepth > 0) {
                     keepLoops = true;
+                    tooLarge = messages.text().substr(mark);
                 } else {
+                    // The text was right before: only the profile can't keep its loops.
+                    if (failure.reason == Text && keepLoops) messages.rewind(mark, tooLarge);
                     throw;
                 }
                 messages.rewind(mark);

@@ -365,6 +365,7 @@ void Generation::moveAside(Lanes& lanes, int operand) {
         }
         return;
     }
+    if (copyConstant(lanes.items[0].operands[operand])) return moveAside(lanes, operand);
     Lanes moved;
     uint8_t wanted[4];
     for (int i = 0; i < lanes.count; ++i) wanted[i] = lanes.items[i].component;
@@ -381,6 +382,37 @@ void Generation::moveAside(Lanes& lanes, int operand) {
         from = {.reg = {RegisterKind::temp, home.index}, .component = home.component};
     }
     emitLanes(Opcode::mov, {.reg = {RegisterKind::temp, spot.index}}, moved, 1);
+}
+
+// Where more of a constant's components will have to go aside, all of them go at once.
+bool Generation::copyConstant(const Operand& from) {
+    if (thrift_ != Thrift::None || profile_.isPixel() || from.literal || from.negate || from.absolute) return false;
+    const std::vector<Node>& nodes = graph_.nodes();
+    const Node& node = nodes[from.number];
+    if (node.op != Op::Uniform) return false;
+    if (uniforms_.empty()) {
+        for (uint32_t i = 0; i < nodes.size(); ++i) {
+            if (nodes[i].op == Op::Uniform) uniforms_.push_back(i);
+        }
+    }
+    Lanes whole;
+    uint8_t wanted[4];
+    for (const uint32_t other : uniforms_) {
+        const Node& beside = nodes[other];
+        if (beside.data != node.data || beside.d / 4 != node.d / 4 || until_[other] < position_) continue;
+        wanted[whole.count] = static_cast<uint8_t>(beside.d % 4);
+        whole.add({wanted[whole.count], {operandOf(other * 2)}});
+    }
+    if (whole.count < 2) return false;
+    const TemporaryFile::Spot spot = temporaries_.find(wanted, whole.count, position_, false, false);
+    for (int i = 0; i < whole.count; ++i) {
+        const Operand& part = whole.items[i].operands[0];
+        const Home home{spot.index, wanted[i]};
+        temporaries_.hold(home.index, home.component, until_[part.number]);
+        asides_.push_back({part, home, temporaries_.version(home.index, home.component)});
+    }
+    emitLanes(Opcode::mov, {.reg = {RegisterKind::temp, spot.index}}, whole, 1);
+    return true;
 }
 
 // `literals` is a register that holds all numbers of the text that the instruction reads, or below 0.
@@ -405,7 +437,9 @@ Source Generation::sourceOf(const Lanes& lanes, int operand, int literals) {
     } else if (first.reg.kind == RegisterKind::constant && first.address) {
         loadAddress(source.reg, first.address);
     }
-    source.swizzle = *findSwizzle(to, from, lanes.count, true);
+    // Some instructions want to be told the one component that they read, and the others don't mind.
+    source.swizzle =
+        lanes.count == 1 ? makeSwizzle(from[0], from[0], from[0], from[0]) : *findSwizzle(to, from, lanes.count, true);
     source.modifier = first.absolute ? (first.negate ? Modifier::absoluteNegate : Modifier::absolute)
                       : first.negate ? Modifier::negate
                                      : Modifier::none;

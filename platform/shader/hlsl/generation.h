@@ -139,6 +139,7 @@ private:
     void emitPiece(Opcode opcode, Destination to, Lanes& lanes, int operands, uint8_t control);
     void keepPorts(Lanes& lanes, int operands);
     void moveAside(Lanes& lanes, int operand);
+    bool copyConstant(const Operand& from);
     Source sourceOf(const Lanes& lanes, int operand, int literals);
     Source vectorOf(Ref vector, Need need);
     uint32_t reservationOf(const Operand& operand) const;
@@ -192,6 +193,7 @@ private:
         uint32_t version;
     };
     std::vector<Aside> asides_;
+    std::vector<uint32_t> uniforms_;  // the constants' numbers, once somebody has asked
     uint16_t integers_ = 0;
 };
 

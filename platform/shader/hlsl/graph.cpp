@@ -96,6 +96,12 @@ void Graph::growTable() {
     }
 }
 
+bool Graph::areOneVector(Ref a, Ref b) const {
+    const Node &x = (*this)[a], &y = (*this)[b];
+    return x.op >= Op::Move && x.op == y.op && x.lane != y.lane &&
+           x.bundle / stepsPerBundle == y.bundle / stepsPerBundle;
+}
+
 uint8_t Graph::facts(Ref ref) const {
     const uint8_t facts = nodes_[indexOf(ref)].facts;
     if (!isNegated(ref)) return facts;

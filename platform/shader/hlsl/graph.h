@@ -151,6 +151,9 @@ public:
     void nextBundle() { ++bundle_; }
     void setLane(uint32_t lane) { lane_ = static_cast<uint8_t>(lane & 3); }
 
+    // Whether one operation on a vector made both.
+    bool areOneVector(Ref a, Ref b) const;
+
     Ref literal(float value);
     bool isLiteral(Ref ref) const { return nodes_[indexOf(ref)].op == Op::Literal; }
     float valueOf(Ref ref) const;

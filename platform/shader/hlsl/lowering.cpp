@@ -100,7 +100,7 @@ void Lowering::run(const Syntax& syntax, Function& entry) {
             continue;
         }
         parameter->slot = allocate(parameter->type);
-        if (parameter->input) readInput(parameter->type, parameter->slot, parameter->semantic, *parameter);
+        if (parameter->input) readInput(parameter->type, parameter->slot, parameter->semantic, parameter->place);
     }
     frame.result = allocate(entry.result);
     execute(entry.body);
@@ -137,10 +137,11 @@ uint8_t Lowering::usageOf(const Semantic& semantic, Place place) const {
 }
 
 // A semantic on something larger than a vector counts on from part to part.
-void Lowering::readInput(const Type* type, uint32_t slot, Semantic semantic, const Variable& parameter) {
+void Lowering::readInput(const Type* type, uint32_t slot, Semantic semantic, Place place) {
     if (type->structure && !type->element) {
         for (const Member& member : type->structure->members) {
-            readInput(member.type, slot + member.offset, member.semantic.name ? member.semantic : semantic, parameter);
+            readInput(member.type, slot + member.offset, member.semantic.name ? member.semantic : semantic,
+                      member.place);
         }
         return;
     }
@@ -148,18 +149,18 @@ void Lowering::readInput(const Type* type, uint32_t slot, Semantic semantic, con
     if (rows) {
         const Type* const row = type->element ? type->element : vectorType(type->base, type->columns);
         for (uint32_t i = 0; i < rows; ++i) {
-            readInput(row, slot + i * row->size, semantic, parameter);
+            readInput(row, slot + i * row->size, semantic, place);
             ++semantic.index;
         }
         return;
     }
-    if (!type->isNumeric()) messages_.error(parameter.place, "textures and samplers are no inputs");
-    const uint8_t usage = usageOf(semantic, parameter.place);
+    if (!type->isNumeric()) messages_.error(place, "textures and samplers are no inputs");
+    const uint8_t usage = usageOf(semantic, place);
     const auto known = std::ranges::find_if(
         code_.inputs, [&](const Port& port) { return port.usage == usage && port.index == semantic.index; });
     const uint32_t input = static_cast<uint32_t>(known - code_.inputs.begin());
     if (known == code_.inputs.end()) {
-        if (code_.inputs.size() == mostInputs) messages_.error(parameter.place, "there are too many inputs");
+        if (code_.inputs.size() == mostInputs) messages_.error(place, "there are too many inputs");
         code_.inputs.push_back(
             {usage, static_cast<uint8_t>(std::min(semantic.index, 255u)), static_cast<uint8_t>(type->columns)});
     }
@@ -193,6 +194,9 @@ void Lowering::writeOutputs(const Type* type, uint32_t slot, Semantic semantic, 
     if (!type->isNumeric()) messages_.error(place, "textures and samplers are no outputs");
     Port port{usageOf(semantic, place), static_cast<uint8_t>(std::min(semantic.index, 255u)),
               static_cast<uint8_t>(type->columns)};
+    if (port.usage >= usageFace) {
+        messages_.error(place, "'" + std::string(names_.text(semantic.name)) + "' can only be read");
+    }
     for (const Port& other : code_.outputs) {
         if (other.usage == port.usage && other.index == port.index) {
             messages_.error(place, "two outputs have the semantic '" + std::string(names_.text(semantic.name)) +
@@ -431,8 +435,9 @@ void Lowering::executeLoop(const Statement& loop) {
     exits_.push_back({allocate(vectorType(Base::Bool, 1)), true});
     slots_[exits_.back().slot] = Graph::truth;
     const bool canKeep = loopDepth_ < graph_.profile().loopDepth;
-    const bool wantsToKeep = canKeep && (keepLoops_ || loop.keep);
+    const bool wantsToKeep = canKeep && (keepLoops_ || loop.keep || std::ranges::count(endless_, &loop));
     if (wantsToKeep || !unroll(loop)) {
+        if (!wantsToKeep) endless_.push_back(&loop);
         if (!canKeep) {
             messages_.error(loop.place,
                             "this loop can't be unrolled, and the profile has no loops: how often it turns "

@@ -131,7 +131,7 @@ private:
     void storeAt(const Access& to, uint32_t offset, Ref value, size_t index, Ref condition);
 
     void readInputs(Variable& parameter);
-    void readInput(const Type* type, uint32_t slot, Semantic semantic, const Variable& parameter);
+    void readInput(const Type* type, uint32_t slot, Semantic semantic, Place place);
     void writeOutputs(const Type* type, uint32_t slot, Semantic semantic, Place place);
     uint8_t usageOf(const Semantic& semantic, Place place) const;
     void count(Place place);
@@ -153,10 +153,11 @@ private:
     uint32_t lastStamp_ = 0;
     Frame* frame_ = nullptr;
     std::vector<Exit> exits_;
-    uint32_t loopDepth_ = 0;    // of those that stay
-    uint32_t keptLoop_ = 0;     // the innermost of them, as the graph knows it
-    bool guesses_ = false;      // unrolls turns of which nobody knows whether they come
-    bool leavesArray_ = false;  // such a turn reads outside of an array
+    std::vector<const Statement*> endless_;  // loops that could not be unrolled: the loops around them come here often
+    uint32_t loopDepth_ = 0;                 // of those that stay
+    uint32_t keptLoop_ = 0;                  // the innermost of them, as the graph knows it
+    bool guesses_ = false;                   // unrolls turns of which nobody knows whether they come
+    bool leavesArray_ = false;               // such a turn reads outside of an array
     uint32_t steps_ = 0;
     uint32_t nesting_ = 0;
 };

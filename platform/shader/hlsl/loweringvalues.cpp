@@ -166,8 +166,8 @@ Value Lowering::quotient(const Value& a, const Value& b, bool whole) {
 }
 
 // A matrix times a vector is a dot product for each number of the result; where a constant's registers hold the other
-// direction, a sum of its rows. Which of both it is depends on nothing else: positions must be equal to the last bit in
-// all shaders.
+// direction, a sum of its rows or columns. Which of them it is depends on nothing else: positions must be equal to the
+// last bit in all shaders.
 Value Lowering::product(const Expression& expression) {
     const Value a = evaluate(expression.a), b = evaluate(expression.b);
     const Type *x = expression.a->type, *y = expression.b->type;
@@ -189,15 +189,19 @@ Value Lowering::product(const Expression& expression) {
     };
     const Value result = on_.make(rows * columns, columns > 1 ? columns : rows);
     const bool sumRows = !x->rows && columns > 1 && together(side(b, 0, 1, columns));
-    const bool sumColumns = !y->rows && rows > 1 && together(side(a, 0, inner, rows));
+    const bool sumColumns = rows > 1 && (together(side(a, 0, inner, rows)) || graph_.areOneVector(a[0], a[inner]));
     if (sumRows || sumColumns) {
-        Value sum;
-        for (uint32_t i = 0; i < inner; ++i) {
-            const Value factor = side(sumRows ? a : b, i, 1, 1);
-            const Value row = sumRows ? side(b, i * columns, 1, columns) : side(a, i, inner, rows);
-            sum = i ? on_.add(on_.multiply(row, factor), sum) : on_.multiply(row, factor);
+        for (uint32_t column = 0; column < (sumRows ? 1 : columns); ++column) {
+            Value sum;
+            for (uint32_t i = 0; i < inner; ++i) {
+                const Value factor = sumRows ? side(a, i, 1, 1) : side(b, i * columns + column, 1, 1);
+                const Value row = sumRows ? side(b, i * columns, 1, columns) : side(a, i, inner, rows);
+                sum = i ? on_.add(on_.multiply(row, factor), sum) : on_.multiply(row, factor);
+            }
+            if (sumRows) return sum;
+            for (uint32_t i = 0; i < rows; ++i) result.refs[i * columns + column] = sum[i];
         }
-        return sum;
+        return result;
     }
     for (uint32_t row = 0; row < rows; ++row) {
         const Value left = side(a, row * inner, 1, inner);

@@ -24,9 +24,7 @@ void Messages::error(Place place, const std::string& text) {
 }
 
 void Messages::limit(const std::string& text, CompileFailure::Reason reason) {
-    text_ += "error: ";
-    text_ += text;
-    text_ += '\n';
+    add(whole_, "error", text);
     throw CompileFailure{reason};
 }
 

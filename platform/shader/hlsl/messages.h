@@ -31,17 +31,19 @@ public:
     [[noreturn]] void error(Place place, const std::string& text);
     // The text is valid, but does not fit the profile.
     [[noreturn]] void limit(const std::string& text, CompileFailure::Reason reason = CompileFailure::Reason::Size);
+    void limitsBelongTo(Place place) { whole_ = place; }
     void warning(Place place, const std::string& text);
 
     const std::string& text() const { return text_; }
     size_t mark() const { return text_.size(); }
-    void rewind(size_t mark) { text_.resize(mark); }
+    void rewind(size_t mark, const std::string& instead = {}) { text_.replace(mark, text_.npos, instead); }
 
 private:
     void add(Place place, std::string_view kind, std::string_view text);
 
     std::vector<std::string> files_;
     std::string text_;
+    Place whole_{1, 1, 0};
     int warnings_ = 0;
 };
 

@@ -633,6 +633,7 @@ Expression* Parser::named() {
         if (!is(Mark::LeftParen)) fail("expected '(' after the type, found " + describeToken());
         return make_.construct(target, arguments(), token.place);
     }
+    if (name < Word::Technique) fail("expected a value, found " + describeToken());
     advance();
     if (!is(Mark::LeftParen)) messages_.error(token.place, make_.quoted(name) + " is not known here");
     if (known.functions) return make_.call(known.functions, arguments(), token.place);

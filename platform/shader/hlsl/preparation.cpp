@@ -3,6 +3,7 @@
 #include <span>
 #include <string>
 
+#include "shader/assemblywords.h"
 #include "shader/hlsl/generation.h"
 
 // The part of the generation that comes before the first instruction: registers for what the shader reads and writes,
@@ -163,7 +164,10 @@ void Generation::declareOutputs() {
             if (port.usage == D3DDECLUSAGE_FOG) reg = {RegisterKind::rasterizerOut, oFog};
             if (port.usage == D3DDECLUSAGE_PSIZE) reg = {RegisterKind::rasterizerOut, oPts};
         }
-        if (!reg) messages_.limit("an output has a semantic that " + std::string(profile_.name) + " does not have");
+        if (!reg) {
+            messages_.limit(std::string(profile_.name) + " has no output with the semantic '" +
+                            std::string(usageNames[port.usage]) + std::to_string(port.index) + "'");
+        }
         outputs_.push_back(*reg);
         if (sharesOne && mask) {
             checkUsageIndex(port.index);

@@ -169,6 +169,18 @@ const Effect effects[] = {
      },
      {1.5f, 2, 3, 1},
      D3DDECLUSAGE_POSITION},
+    // Moved by 2, doubled, and x and y change places.
+    {"three_matrices.vs",
+     "vs_1_1",
+     43,
+     [](ShaderRunner& shader) {
+         shader.set("World", {{1, 0, 0, 2}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}});
+         shader.set("View", {{2, 0, 0, 0}, {0, 2, 0, 0}, {0, 0, 2, 0}, {0, 0, 0, 1}});
+         shader.set("Projection", {{0, 1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}});
+         shader.setInput(D3DDECLUSAGE_POSITION, 0, {1, 2, 3, 1});
+     },
+     {4, 6, 6, 1},
+     D3DDECLUSAGE_POSITION},
     {"waves.vs",
      "vs_2_0",
      63,
@@ -231,4 +243,25 @@ TEST(HlslEffects, SumsOverManyTexels) {
     EXPECT_FLOAT_EQ(block[0], 32);
     EXPECT_FLOAT_EQ(block[1], 12);
     EXPECT_FLOAT_EQ(block[2], 24);
+}
+
+// Other readers of the format insist on it.
+TEST(HlslInstructions, NameTheOneComponentThatTheyRead) {
+    for (const char* profile : {"vs_1_1", "vs_2_0", "ps_2_0", "ps_3_0"}) {
+        const std::string result = profile[0] == 'v' ? "POSITION" : "COLOR";
+        const ShaderRunner shader("float4 main(float4 t : TEXCOORD0) : " + result +
+                                      "{ return rsqrt(t) + exp2(t) * log2(t) + sin(t.x) / t.y; }",
+                                  profile);
+        ASSERT_TRUE(shader.compiled()) << shader.messages();
+        int found = 0;
+        for (const shader::Instruction& instruction : shader.program().instructions) {
+            using enum shader::Opcode;
+            const shader::Opcode opcode = instruction.opcode;
+            if (opcode != rcp && opcode != rsq && opcode != exp && opcode != log && opcode != sincos) continue;
+            ++found;
+            const uint8_t swizzle = instruction.sources[0].swizzle;
+            for (int i = 1; i < 4; ++i) EXPECT_EQ(shader::swizzled(swizzle, i), shader::swizzled(swizzle, 0));
+        }
+        EXPECT_GE(found, 13) << profile;
+    }
 }

@@ -216,6 +216,8 @@ const Case loops[] = {
     {"float2 p; float q; float4(p, q, r.w) = a * 2; r.xyz = float3(q, p);", {6, 2, 4, 8}},
     {"r = 0; switch (j) { case 1: r = 1; break; case 2: r = 2; } r.x += 3;", {3, 0, 0, 0}},
     {"r = 0; for (int k = 0; k < i; ++k) { for (int n = 0; n < k; ++n) r.x += 1; r.y += r.x; }", {21, 56, 0, 0}},
+    {"r = 0; for (int k = 0; k < i; ++k) for (int n = 0; n < k; ++n) { r += sin(r + n) * z; for (int m = 0; m < s; ++m) for (int l = 0; l < m; ++l) "
+     "r += 1 + normalize(a * k + n) * cos(a * m + l) * z; }", {63, 63, 63, 63}},
     {"r = 0; for (int k = 0; k < i; ++k) { r.x += 1; } for (int n = 0; n < r.x; n += 2) r.y += 1;", {7, 4, 0, 0}},
     {"r = 0; if (a.x > 0) { for (int k = 0; k < i; ++k) r.x += 1; } else { for (int k = 0; k < i; ++k) r.y += 1; }", {7, 0, 0, 0}},
     {"r = float4(find(s), find(s * 2), find(-1), 0);", {3, 6, -1, 0}},

@@ -133,7 +133,7 @@ TEST(HlslProfiles, AgreeOnWhatATextMeans) {
     std::mt19937 random(1);
     std::uniform_real_distribution<float> number(-1, 2);
     int compared = 0;
-    for (int round = 0; round < 12; ++round) {
+    for (int round = 0; round < 16; ++round) {
         for (size_t i = 0; i < texts.size(); ++i) {
             const std::string text = round ? mutator.change(texts[i]) : texts[i];
             const bool pixel = names[i].ends_with(".ps");

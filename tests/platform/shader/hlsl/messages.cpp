@@ -38,6 +38,11 @@ constexpr struct {
     {"#define BAD x +\n\nfloat4 main() : COLOR { return BAD 1; }", "text(3,32): error: 'x' is not known here"},
     {"float4 color() : COLOR { return 1; }", "text(1,1): error: there is no function 'main'"},
     {"float4 main(float4 p : PLACE) : COLOR { return p; }", "text(1,20): error: there is no semantic 'PLACE'"},
+    {"struct S { float4 a : TEXCOORD0;\nfloat b; }; float4 main(S s) : COLOR { return s.b; }",
+     "text(2,7): error: a semantic is missing"},
+    {"float4 main() : VPOS { return 1; }", "text(1,8): error: 'VPOS' can only be read"},
+    {"float4 main() : NORMAL { return 1; }", "text(1,8): error: ps_2_0 has no output with the semantic 'normal0'"},
+    {"float4 main() : COLOR { ; else return 1; }", "text(1,27): error: expected a value, found 'else'"},
     {"float4 main() : COLOR { switch (1) { case 1: continue; } return 1; }",
      "text(1,46): error: there is no loop here to leave"},
     {"float4 main(float n : TEXCOORD0) : COLOR { float r = 0; while (r < n) r += 1; return r; }",
@@ -56,6 +61,16 @@ TEST(HlslMessages, TellWhereAndWhy) {
         EXPECT_FALSE(shader.compiled()) << error.text;
         EXPECT_EQ(shader.messages(), std::string(error.message) + '\n') << error.text;
     }
+}
+
+// Unrolled it does not fit, and the profile can't leave a loop: the author is told what would help.
+TEST(HlslMessages, NameTheFunctionThatIsTooLarge) {
+    const ShaderRunner shader(
+        "float4 c;\nfloat4 main(float4 p : POSITION) : POSITION { float4 r = p; for (int i = 0; i < 99; ++i) {"
+        "if (r.x > c.x) break; r = normalize(r * c + p.wzyx); } return r; }",
+        "vs_2_0");
+    EXPECT_FALSE(shader.compiled());
+    EXPECT_EQ(shader.messages().substr(0, 35), "text(2,8): error: the shader takes ");
 }
 
 TEST(HlslMessages, WarnWhereAVectorIsCut) {
