@@ -63,7 +63,7 @@ private:
     void drawWorld(IImageRT& picture, Camera& camera);
     void drawGround(IDrawing& drawing);
     void drawHalved(IImageRT& picture, const Rect& place);
-    void drawNames();
+    void drawNames(const CVector3& eye);
     void drawTimes(double frameTime);
 
     std::vector<Item> items_;
@@ -114,7 +114,7 @@ void Shapes::addShapes() {
 
 CVector3 Shapes::placeOf(size_t item) const {
     const float angle = 2 * std::numbers::pi_v<float> * static_cast<float>(item) / static_cast<float>(items_.size());
-    return {3.2f * std::cos(angle), 0, 3.2f * std::sin(angle)};
+    return {4.4f * std::cos(angle), 0, 4.4f * std::sin(angle)};
 }
 
 void Shapes::drawGround(IDrawing& drawing) {
@@ -167,15 +167,17 @@ void Shapes::drawHalved(IImageRT& picture, const Rect& place) {
     renderer_->getDrawing2D()->drawImageF(&picture, screen, {0.5f, 0.5f, right, bottom});
 }
 
-void Shapes::drawNames() {
+void Shapes::drawNames(const CVector3& eye) {
     for (size_t item = 0; item < items_.size(); ++item) {
-        const CVector3 foot = placeOf(item) + CVector3{0, ground, 0};
+        // Before the shape's shadow, where the shape itself does not reach.
+        const CVector3 away = eye - placeOf(item);
+        const CVector3 foot = placeOf(item) + normalizeVector3({away.x, 0, away.z}) * 0.7f + CVector3{0, ground, 0};
         if (!camera_.isPointVisible(foot)) continue;
         const CVector4 clip = transformVector4({foot.x, foot.y, foot.z, 1}, camera_.viewProjection());
         TextSize size;
         label_->getTextExtent(&size, items_[item].name);
         const int32_t x = truncToInt((clip.x / clip.w + 1) / 2 * static_cast<float>(display_.width)) - size.width / 2;
-        const int32_t y = truncToInt((1 - clip.y / clip.w) / 2 * static_cast<float>(display_.height)) + 8;
+        const int32_t y = truncToInt((1 - clip.y / clip.w) / 2 * static_cast<float>(display_.height)) + 2;
         label_->drawText(x, y, items_[item].name, nullptr, {paper.r, paper.g, paper.b, 1});
     }
 }
@@ -201,7 +203,8 @@ void Shapes::drawTimes(double frameTime) {
 void Shapes::draw(double seconds, double frameTime) {
     time_ = static_cast<float>(seconds);
     const float around = time_ * 0.25f - 2.3f;
-    camera_.lookAt({8.5f * std::cos(around), 6.5f, 8.5f * std::sin(around)}, {0, -0.6f, 0}, {0, 1, 0});
+    const CVector3 eye = {10 * std::cos(around), 6.5f, 10 * std::sin(around)};
+    camera_.lookAt(eye, {0, -0.6f, 0}, {0, 1, 0});
     if (renderer_->isDeviceLost() && !renderer_->tryRestoreDevice()) return;
 
     renderer_->beginScene();
@@ -219,7 +222,7 @@ void Shapes::draw(double seconds, double frameTime) {
                            {map.left, map.bottom},
                            {map.left, map.top}};
     drawing.drawPolylineWide(5, frame, paper, 2);
-    drawNames();
+    drawNames(eye);
     drawTimes(frameTime);
     title_->drawText(40, 30, u"Debug shapes", nullptr, {paper.r, paper.g, paper.b, 1});
     renderer_->endScene();

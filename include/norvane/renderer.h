@@ -18,7 +18,7 @@
 
 namespace renderer {
 
-// Each has a header of its own, named after the subject.
+// Those that this version has are in headers named after their subjects.
 struct IAuxGeometryManager;
 struct ICamera;
 struct ICompositeGeometry;
