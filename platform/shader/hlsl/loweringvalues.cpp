@@ -181,18 +181,19 @@ Value Lowering::product(const Expression& expression) {
         return part;
     };
     const Value result = on_.make(rows * columns, columns > 1 ? columns : rows);
-    const bool sumRows = !x->rows && columns > 1 && graph_.areOneVector(b[0], b[1]);
     const bool sumColumns = rows > 1 && graph_.areOneVector(a[0], a[inner]);
+    const bool sumRows = !sumColumns && columns > 1 && graph_.areOneVector(b[0], b[1]);
     if (sumRows || sumColumns) {
-        for (uint32_t column = 0; column < (sumRows ? 1 : columns); ++column) {
+        for (uint32_t line = 0; line < (sumRows ? rows : columns); ++line) {
             Value sum;
             for (uint32_t i = 0; i < inner; ++i) {
-                const Value factor = sumRows ? side(a, i, 1, 1) : side(b, i * columns + column, 1, 1);
-                const Value row = sumRows ? side(b, i * columns, 1, columns) : side(a, i, inner, rows);
-                sum = i ? on_.add(on_.multiply(row, factor), sum) : on_.multiply(row, factor);
+                const Value factor = sumRows ? side(a, line * inner + i, 1, 1) : side(b, i * columns + line, 1, 1);
+                const Value part = sumRows ? side(b, i * columns, 1, columns) : side(a, i, inner, rows);
+                sum = i ? on_.add(on_.multiply(part, factor), sum) : on_.multiply(part, factor);
             }
-            if (sumRows) return sum;
-            for (uint32_t i = 0; i < rows; ++i) result.refs[i * columns + column] = sum[i];
+            for (uint32_t i = 0; i < sum.count; ++i) {
+                result.refs[sumRows ? line * columns + i : i * columns + line] = sum[i];
+            }
         }
         return result;
     }

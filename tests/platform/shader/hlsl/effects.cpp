@@ -245,6 +245,17 @@ TEST(HlslEffects, FitTheirProfileAndGiveTheirValues) {
     }
 }
 
+TEST(HlslEffects, MultiplyMatricesThatLieInRowsAsQuickly) {
+    ShaderRunner shader("#pragma pack_matrix(row_major)\n" + readShader("three_matrices.vs"), "vs_1_1");
+    ASSERT_TRUE(shader.compiled()) << shader.messages();
+    EXPECT_LE(shader.instructions(), 44);
+    shader.set("World", {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {2, 0, 0, 1}});
+    shader.set("View", {{2, 0, 0, 0}, {0, 2, 0, 0}, {0, 0, 2, 0}, {0, 0, 0, 1}});
+    shader.set("Projection", {{0, 1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}});
+    shader.setInput(D3DDECLUSAGE_POSITION, 0, {1, 2, 3, 1});
+    EXPECT_EQ(shader.run(D3DDECLUSAGE_POSITION), (Float4{4, 6, 6, 1}));
+}
+
 // A sum over 1024 texels is more than can be unrolled; one over 32 is exactly what the oldest profile reads.
 TEST(HlslEffects, SumsOverManyTexels) {
     ShaderRunner sum(readShader("skylight_sum.ps"), "ps_3_0");
