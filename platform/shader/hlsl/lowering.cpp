@@ -50,6 +50,27 @@ constexpr struct {
     {"SV_DEPTH", D3DDECLUSAGE_DEPTH},
 };
 
+// Hands out each scalar and vector of an input or output, with the semantic under which it travels. One on something
+// larger counts on from part to part; what comes after the last part is returned.
+template <class Use>
+Semantic forEachPort(const Type* type, uint32_t slot, Semantic semantic, Place place, const Use& use) {
+    if (type->structure && !type->element) {
+        for (const Member& member : type->structure->members) {
+            const Semantic& first = member.semantic.name ? member.semantic : semantic;
+            const Semantic next = forEachPort(member.type, slot + member.offset, first, member.place, use);
+            if (!member.semantic.name) semantic = next;
+        }
+    } else if (type->element || type->rows) {
+        const Type* const part = type->element ? type->element : vectorType(type->base, type->columns);
+        for (uint32_t offset = 0; offset < type->size; offset += part->size)
+            semantic = forEachPort(part, slot + offset, semantic, place, use);
+    } else {
+        use(type, slot, semantic, place);
+        ++semantic.index;
+    }
+    return semantic;
+}
+
 }  // namespace
 
 // Stands in everything that calls itself: the stack is limited, and so is the time.
@@ -93,6 +114,8 @@ void Lowering::run(const Syntax& syntax, Function& entry) {
         global->slot = allocate(global->type);
         std::copy_n(start.refs, start.count, slots_.begin() + global->slot);
     }
+    const auto input = [this](const auto&... port) { readInput(port...); };
+    const auto output = [this](const auto&... port) { writeOutput(port...); };
     for (Variable* parameter : entry.parameters) {
         parameter->slot = noSlot;
         if (parameter->uniform) {
@@ -100,13 +123,17 @@ void Lowering::run(const Syntax& syntax, Function& entry) {
             continue;
         }
         parameter->slot = allocate(parameter->type);
-        if (parameter->input) readInput(parameter->type, parameter->slot, parameter->semantic, parameter->place);
+        if (parameter->input) {
+            forEachPort(parameter->type, parameter->slot, parameter->semantic, parameter->place, input);
+        }
     }
     frame.result = allocate(entry.result);
     execute(entry.body);
-    if (entry.result->size) writeOutputs(entry.result, frame.result, entry.semantic, entry.place);
+    if (entry.result->size) forEachPort(entry.result, frame.result, entry.semantic, entry.place, output);
     for (const Variable* parameter : entry.parameters) {
-        if (parameter->output) writeOutputs(parameter->type, parameter->slot, parameter->semantic, parameter->place);
+        if (parameter->output) {
+            forEachPort(parameter->type, parameter->slot, parameter->semantic, parameter->place, output);
+        }
     }
     code_.kills = on_.kills;
     const auto declare = [&](const Variable* variable) {
@@ -136,24 +163,7 @@ uint8_t Lowering::usageOf(const Semantic& semantic, Place place) const {
     return found->usage;
 }
 
-// A semantic on something larger than a vector counts on from part to part.
-void Lowering::readInput(const Type* type, uint32_t slot, Semantic semantic, Place place) {
-    if (type->structure && !type->element) {
-        for (const Member& member : type->structure->members) {
-            readInput(member.type, slot + member.offset, member.semantic.name ? member.semantic : semantic,
-                      member.place);
-        }
-        return;
-    }
-    const uint32_t rows = type->element ? type->count() : type->rows;
-    if (rows) {
-        const Type* const row = type->element ? type->element : vectorType(type->base, type->columns);
-        for (uint32_t i = 0; i < rows; ++i) {
-            readInput(row, slot + i * row->size, semantic, place);
-            ++semantic.index;
-        }
-        return;
-    }
+void Lowering::readInput(const Type* type, uint32_t slot, const Semantic& semantic, Place place) {
     if (!type->isNumeric()) messages_.error(place, "textures and samplers are no inputs");
     const uint8_t usage = usageOf(semantic, place);
     const auto known = std::ranges::find_if(
@@ -174,23 +184,7 @@ void Lowering::readInput(const Type* type, uint32_t slot, Semantic semantic, Pla
     }
 }
 
-void Lowering::writeOutputs(const Type* type, uint32_t slot, Semantic semantic, Place place) {
-    if (type->structure && !type->element) {
-        for (const Member& member : type->structure->members) {
-            writeOutputs(member.type, slot + member.offset, member.semantic.name ? member.semantic : semantic,
-                         member.place);
-        }
-        return;
-    }
-    const uint32_t rows = type->element ? type->count() : type->rows;
-    if (rows) {
-        const Type* const row = type->element ? type->element : vectorType(type->base, type->columns);
-        for (uint32_t i = 0; i < rows; ++i) {
-            writeOutputs(row, slot + i * row->size, semantic, place);
-            ++semantic.index;
-        }
-        return;
-    }
+void Lowering::writeOutput(const Type* type, uint32_t slot, const Semantic& semantic, Place place) {
     if (!type->isNumeric()) messages_.error(place, "textures and samplers are no outputs");
     Port port{usageOf(semantic, place), static_cast<uint8_t>(std::min(semantic.index, 255u)),
               static_cast<uint8_t>(type->columns)};

@@ -130,9 +130,8 @@ private:
     void store(const Expression* target, const Value& value);
     void storeAt(const Access& to, uint32_t offset, Ref value, size_t index, Ref condition);
 
-    void readInputs(Variable& parameter);
-    void readInput(const Type* type, uint32_t slot, Semantic semantic, Place place);
-    void writeOutputs(const Type* type, uint32_t slot, Semantic semantic, Place place);
+    void readInput(const Type* type, uint32_t slot, const Semantic& semantic, Place place);
+    void writeOutput(const Type* type, uint32_t slot, const Semantic& semantic, Place place);
     uint8_t usageOf(const Semantic& semantic, Place place) const;
     void count(Place place);
 

@@ -299,3 +299,13 @@ TEST(HlslInstructions, NameTheOneComponentThatTheyRead) {
         EXPECT_GE(found, 13) << profile;
     }
 }
+
+TEST(HlslInputs, CountOnThroughStructsAndArrays) {
+    ShaderRunner shader(
+        "struct Pair { float2 a, b; }; float4 main(Pair p : TEXCOORD1, float2x2 m[2] : TEXCOORD3) : COLOR"
+        "{ return float4(p.a.x, p.b.x, m[0][1].x, m[1][0].x); }",
+        "ps_2_0");
+    ASSERT_TRUE(shader.compiled()) << shader.messages();
+    for (uint8_t i = 0; i < 8; ++i) shader.setInput(D3DDECLUSAGE_TEXCOORD, i, {i * 1.0f, 0, 0, 0});
+    EXPECT_EQ(shader.run(), (Float4{1, 2, 4, 5}));
+}
