@@ -76,6 +76,7 @@ TEST(Renderer, BracketsFramesAndTargets) {
     EXPECT_FALSE(renderer->popTarget(a));
     EXPECT_FALSE(renderer->pushTarget(nullptr));
     EXPECT_FALSE(renderer->pushTarget(&host.sink)) << "no surface at all";
+    EXPECT_FALSE(renderer->pushTarget(host.createRenderer()->getPrimarySurface())) << "of another renderer";
     EXPECT_FALSE(renderer->endScene());
     a->release();  // while it is still on the stack
     EXPECT_TRUE(renderer->popTarget(b));
