@@ -224,6 +224,18 @@ TEST_F(Shapes, PutFixedStatesBack) {
     }
 }
 
+TEST_F(ShapePictures, ShowWireSpheresWhereTheyAre) {
+    const ReleasePtr<CDrawing> drawing = startDrawing();
+    const ReleasePtr<IAuxGeometry> shape(manager.createSphere(1.25f, 8));
+    kit.clear();
+    drawing->drawSphere({{0.5f, 0, 1}, 1.25f}, white, DepthMode::noTest);
+    const Picture picture = kit.picture();
+    kit.clear();
+    kit.device.device()->SetRenderState(D3DRS_ZENABLE, FALSE);
+    shape->draw(drawing.get(), white, {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0.5f, 0, 1}}}, true);
+    EXPECT_TRUE(matches(picture, kit.picture(), {.outliers = 0.001}));
+}
+
 TEST_F(ShapePictures, ShowAllKinds) {
     const ReleasePtr<CDrawing> drawing = startDrawing();
     kit.clear(0xFF203040);
