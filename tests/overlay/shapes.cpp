@@ -123,10 +123,10 @@ TEST_F(Shapes, HaveTheirBounds) {
 
 TEST_F(Shapes, ArePickedByFacesAndByEdges) {
     const ReleasePtr<IAuxGeometry> box(manager.createBox({1, 1, 1})), capsule(manager.createCapsule(1, 4, 8));
-    const CMatrix placements[] = {{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {10, 0, 0}}},
-                                  {{{0, 0, 1}, {0, 1, 0}, {-1, 0, 0}, {10, 0, 9}}}};
-    IAuxGeometry* parts[] = {manager.createBox({1, 1, 1}), manager.createBox({1, 1, 3})};
-    const ReleasePtr<IAuxGeometry> both(manager.createComplex(2, parts, placements));
+    const CMatrix placements[] = {
+        {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {10, 0, 0}}}, {}, {{{0, 0, 1}, {0, 1, 0}, {-1, 0, 0}, {10, 0, 9}}}};
+    IAuxGeometry* parts[] = {manager.createBox({1, 1, 1}), manager.createSphere(1, 0), manager.createBox({1, 1, 3})};
+    const ReleasePtr<IAuxGeometry> both(manager.createComplex(3, parts, placements));
     const struct {
         const char* name;
         IAuxGeometry* shape;
