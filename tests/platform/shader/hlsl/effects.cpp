@@ -124,6 +124,24 @@ const Effect effects[] = {
          at(shader, 0.25f, 0.5f);
      },
      {0.3f, 0.5f, 0.5f, 16}},
+    // A material with a refracted scene, a mirrored sky and highlights, as the renderer writes it.
+    {"generated/water.ps",
+     "ps_3_0",
+     65,
+     [](ShaderRunner& shader) {
+         shader.setTexture([](unsigned sampler, const Float4& place) {
+             return Float4{0.5f, 0.25f + place[0] * 0.25f, static_cast<float>(sampler) * 0.125f,
+                           0.5f + place[1] * 0.25f};
+         });
+         for (uint8_t i = 0; i < 9; ++i) {
+             shader.setInput(D3DDECLUSAGE_TEXCOORD, i, {0.5f, i * 0.1f, 0.25f, 0.2f + i * 0.1f});
+         }
+         shader.setInput(D3DDECLUSAGE_COLOR, 0, {0.9f, 0.8f, 0.7f, 1});
+         shader.set("FloatValue1", {{0.5f, 0, 0, 0}});
+         shader.set("FloatValue2", {{4, 0, 0, 0}});
+         shader.set("FogColor", {{0.5f, 0.6f, 0.7f, 0.5f}});
+     },
+     {0.2501625f, 0.1191849f, 0.1465129f, 0.5f}},
     {"lit.vs",
      "vs_2_0",
      86,

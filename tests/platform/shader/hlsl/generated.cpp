@@ -77,6 +77,7 @@ constexpr struct {
     {"diffuse_skinned.vs", "vs_2_0", 76},
     {"diffuse_skinned.vs", "vs_2_a", 76},
     {"diffuse_skinned.vs", "vs_3_0", 74},
+    {"water.vs", "vs_3_0", 157},
 };
 
 }  // namespace
