@@ -144,7 +144,7 @@ const Effect effects[] = {
      {0.2501625f, 0.1191849f, 0.1465129f, 0.5f}},
     {"lit.vs",
      "vs_2_0",
-     86,
+     70,
      [](ShaderRunner& shader) {
          for (const char* matrix : {"World", "View", "Projection", "NormalMatrix"}) shader.set(matrix, identity);
          // The sun from the front, a lamp at the edge of its range, and one at half of it.
@@ -186,7 +186,7 @@ const Effect effects[] = {
     // The same, with a matrix for each bone.
     {"skinned.vs",
      "vs_2_0",
-     56,
+     49,
      [](ShaderRunner& shader) {
          shader.set("ViewProjection", identity);
          shader.set("Bones", {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {1, 0, 0, 2}, {0, 1, 0, 0}, {0, 0, 1, 0}});
@@ -224,7 +224,7 @@ const Effect effects[] = {
      D3DDECLUSAGE_POSITION},
     {"waves.vs",
      "vs_2_0",
-     63,
+     62,
      [](ShaderRunner& shader) {
          shader.set("worldViewProj", identity);
          shader.set("waveSpeed", {{1, 1, 3, 0}});
@@ -236,7 +236,7 @@ const Effect effects[] = {
      D3DDECLUSAGE_POSITION},
     {"grass.vs",
      "vs_1_1",
-     34,
+     31,
      [](ShaderRunner& shader) {
          shader.set("mViewProj", identity);
          shader.set("vRight", {{1, 0, 0, 0}});
