@@ -34,6 +34,19 @@ std::filesystem::path programFolder();
 // as given, then with ".so" in place of its extension, then without one. Empty when there is none.
 std::filesystem::path findProgramFile(std::string_view name);
 
+// Keeps everybody else who asks for the same lock waiting, in this process and in others, for as long as it lives. A
+// folder that does not exist is not locked.
+class FolderLock {
+public:
+    explicit FolderLock(const std::filesystem::path& folder);
+    ~FolderLock();
+    FolderLock(const FolderLock&) = delete;
+    FolderLock& operator=(const FolderLock&) = delete;
+
+private:
+    int folder_;
+};
+
 // Child processes
 
 // A started program. Its standard input and output are pipes where `withPipes` was asked for. Whatever happens to the

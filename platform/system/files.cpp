@@ -1,6 +1,11 @@
 #include <system.h>
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 
 namespace platform {
 
@@ -26,6 +31,15 @@ fs::path findProgramFile(std::string_view name) {
         if (fs::is_regular_file(path, ignored)) return path;
     }
     return {};
+}
+
+FolderLock::FolderLock(const fs::path& folder) : folder_(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
+    while (folder_ >= 0 && flock(folder_, LOCK_EX) != 0 && errno == EINTR) {
+    }
+}
+
+FolderLock::~FolderLock() {
+    if (folder_ >= 0) close(folder_);
 }
 
 }  // namespace platform

@@ -3,6 +3,9 @@
 #include "core/renderer.h"
 
 #include <gtest/gtest.h>
+#include <system.h>
+
+#include <future>
 
 using namespace renderer;
 
@@ -162,4 +165,19 @@ TEST(Renderer, StartsWithDamagedShaderCaches) {
             << "it can be opened, but takes nothing";
     }
     start();
+}
+
+// Each of two that start together would take the other's new caches for damaged ones, and remove them.
+TEST(Renderer, StartsWhenNobodyElseMakesTheCaches) {
+    TestHost host;
+    WText path;
+    CSafeStringW holder(path);
+    host.files.getNativePath(u"cache", &holder);
+    const std::filesystem::path caches = platform::nativePath(path);
+    std::filesystem::create_directory(caches);
+    auto other = std::make_unique<platform::FolderLock>(caches);
+    auto start = std::async(std::launch::async, [&] { return host.createRenderer() != nullptr; });
+    EXPECT_EQ(start.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
+    other.reset();
+    EXPECT_TRUE(start.get()) << host.failure();
 }
