@@ -233,6 +233,7 @@ HRESULT D3DXSaveTextureToFileInMemory(ID3DXBuffer** data, D3DXIMAGE_FILEFORMAT f
     return resultOf([&] {
         require(data && !palette);
         const std::vector<uint8_t> file = write(format, imageOf(texture));
+        require(file.size() <= UINT32_MAX);  // a buffer cannot tell more of its size
         *data = platform::makeBuffer(std::as_bytes(std::span(file))).detach();
     });
 }

@@ -123,10 +123,10 @@ TEST_F(Shapes, HaveTheirBounds) {
 
 TEST_F(Shapes, ArePickedByFacesAndByEdges) {
     const ReleasePtr<IAuxGeometry> box(manager.createBox({1, 1, 1})), capsule(manager.createCapsule(1, 4, 8));
-    const CMatrix placements[] = {{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {10, 0, 0}}},
-                                  {{{0, 0, 1}, {0, 1, 0}, {-1, 0, 0}, {10, 0, 9}}}};
-    IAuxGeometry* parts[] = {manager.createBox({1, 1, 1}), manager.createBox({1, 1, 3})};
-    const ReleasePtr<IAuxGeometry> both(manager.createComplex(2, parts, placements));
+    const CMatrix placements[] = {
+        {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {10, 0, 0}}}, {}, {{{0, 0, 1}, {0, 1, 0}, {-1, 0, 0}, {10, 0, 9}}}};
+    IAuxGeometry* parts[] = {manager.createBox({1, 1, 1}), manager.createSphere(1, 0), manager.createBox({1, 1, 3})};
+    const ReleasePtr<IAuxGeometry> both(manager.createComplex(3, parts, placements));
     const struct {
         const char* name;
         IAuxGeometry* shape;
@@ -222,6 +222,18 @@ TEST_F(Shapes, PutFixedStatesBack) {
         device.GetRenderState(state, &now);
         EXPECT_EQ(now, after) << "render state " << state;
     }
+}
+
+TEST_F(ShapePictures, ShowWireSpheresWhereTheyAre) {
+    const ReleasePtr<CDrawing> drawing = startDrawing();
+    const ReleasePtr<IAuxGeometry> shape(manager.createSphere(1.25f, 8));
+    kit.clear();
+    drawing->drawSphere({{0.5f, 0, 1}, 1.25f}, white, DepthMode::noTest);
+    const Picture picture = kit.picture();
+    kit.clear();
+    kit.device.device()->SetRenderState(D3DRS_ZENABLE, FALSE);
+    shape->draw(drawing.get(), white, {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0.5f, 0, 1}}}, true);
+    EXPECT_TRUE(matches(picture, kit.picture(), {.outliers = 0.001}));
 }
 
 TEST_F(ShapePictures, ShowAllKinds) {
