@@ -3,6 +3,8 @@
 #include <fontconfig/fontconfig.h>
 #include <ft2build.h>
 
+#include <fontconfig/fcfreetype.h>  // needs the former
+
 #include FT_FREETYPE_H
 #include FT_OUTLINE_H
 #include FT_TRUETYPE_TABLES_H
@@ -145,7 +147,8 @@ Character Typeface::findCharacter(char32_t code) {
         }
     }
     const FT_Face file = fonts_->faces[owner]->file.get();
-    const uint32_t glyph = FT_Get_Char_Index(file, code);  // 0, the sign for a missing one, where no font has it
+    // Looks into the tables of symbol fonts as well. 0, the sign for a missing one, where no font has the character.
+    const uint32_t glyph = FcFreeTypeCharIndex(file, code);
     if (FT_Load_Glyph(file, glyph, loadFlags) != 0) return {number, owner, glyph, 0, false};
     // The width that the outline was drawn for, in 65536ths; hinting may have rounded the other one.
     const auto advance = static_cast<Fine>((file->glyph->linearHoriAdvance + 512) >> 10);

@@ -33,6 +33,12 @@ fs::path findProgramFile(std::string_view name) {
     return {};
 }
 
+fs::path unfinishedFile(const fs::path& file) {
+    uint64_t number = 0;
+    randomBytes(&number, sizeof number);
+    return fs::path(file) += "." + std::to_string(number) + ".new";
+}
+
 FileLock::FileLock(const fs::path& path) : file_(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {
     while (file_ >= 0 && flock(file_, LOCK_EX) != 0 && errno == EINTR) {
     }

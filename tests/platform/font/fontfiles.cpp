@@ -106,3 +106,17 @@ TEST(FontFileDeathTest, OutlinesAreDrawnWhereThereAreBitmapsToo) {
     };
     EXPECT_EXIT(std::exit(!showsOutline()), testing::ExitedWithCode(0), "");
 }
+
+TEST(FontFileDeathTest, SymbolsAreFoundByTheirLetters) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    FontFile file;
+    const size_t table = file.startOf("cmap"), encodings = file.read(table + 2, 2);
+    for (size_t i = 0; i < encodings; ++i) file.write(table + 4 + i * 8, 4, 3 << 16);  // all symbols
+    const size_t names = file.startOf("post");
+    file.write(names, 4, 0x30000);  // glyphs have no names
+    const auto findsGlyph = [&] {
+        file.install();
+        return font::Typeface("Arial", 18, 400, false).character(U'A').glyph != 0;
+    };
+    EXPECT_EXIT(std::exit(!findsGlyph()), testing::ExitedWithCode(0), "");
+}
