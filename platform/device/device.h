@@ -155,6 +155,8 @@ private:
                          IDirect3DSurface9** surface);
     // The default pool is gone with the device.
     bool isLostFor(D3DPOOL pool) const { return loss_ != Loss::none && pool == D3DPOOL_DEFAULT; }
+    // Another device may end before this one lets go of its objects.
+    bool isForeign(const Lifetime* object) const { return object && &object->device() != this; }
     void makeBuffers(const D3DPRESENT_PARAMETERS& parameters);
     HWND window() const { return parameters_.hDeviceWindow ? parameters_.hDeviceWindow : focusWindow_; }
     void setTarget(Surface* target);

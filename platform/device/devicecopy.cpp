@@ -54,6 +54,7 @@ HRESULT Device::StretchRect(IDirect3DSurface9* from, const RECT* fromRect, IDire
     if (!from || !to || from == to || filter > D3DTEXF_LINEAR) return D3DERR_INVALIDCALL;
     Surface& source = static_cast<Surface&>(*from);
     Surface& destination = static_cast<Surface&>(*to);
+    if (isForeign(&source) || isForeign(&destination)) return D3DERR_INVALIDCALL;
     const RECT sourceRect = fromRect ? *fromRect : source.area();
     const RECT destinationRect = toRect ? *toRect : destination.area();
     if (source.shape().pool != D3DPOOL_DEFAULT || destination.shape().pool != D3DPOOL_DEFAULT ||

@@ -21,7 +21,7 @@ bool isEmpty(const RECT& rect) {
 HRESULT Device::SetRenderTarget(DWORD index, IDirect3DSurface9* surface) {
     if (index != 0) return index < 4 && !surface ? D3D_OK : D3DERR_INVALIDCALL;
     auto* target = static_cast<Surface*>(surface);
-    if (!target || !(target->shape().usage & D3DUSAGE_RENDERTARGET)) return D3DERR_INVALIDCALL;
+    if (!target || isForeign(target) || !(target->shape().usage & D3DUSAGE_RENDERTARGET)) return D3DERR_INVALIDCALL;
     setTarget(target);
     return D3D_OK;
 }
@@ -44,6 +44,7 @@ HRESULT Device::GetRenderTarget(DWORD index, IDirect3DSurface9** target) {
 HRESULT Device::SetDepthStencilSurface(IDirect3DSurface9* surface) {
     auto* depthStencil = static_cast<Surface*>(surface);
     if (depthStencil && !(depthStencil->shape().usage & D3DUSAGE_DEPTHSTENCIL)) return D3DERR_INVALIDCALL;
+    if (isForeign(depthStencil)) return D3DERR_INVALIDCALL;
     if (state_.depthStencil.get() == depthStencil) return D3D_OK;
     state_.depthStencil = Held(depthStencil);
     state_.changes |= targets | rasterizing;  // the unit of a depth bias is the format's
@@ -144,6 +145,7 @@ HRESULT Device::SetTexture(DWORD stage, IDirect3DBaseTexture9* texture) {
     if (stage >= samplerCount || recorded_) return D3DERR_INVALIDCALL;
     TextureImages* images = texturePart(texture);
     if (state_.textures[stage].get() == images) return D3D_OK;
+    if (isForeign(images)) return D3DERR_INVALIDCALL;
     if (images && !images->storage()) return D3DERR_INVALIDCALL;  // scratch textures are never drawn with
     state_.textures[stage] = Held(images);
     state_.changes |= textures;

@@ -1,6 +1,11 @@
 #include <system.h>
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 
 namespace platform {
 
@@ -26,6 +31,21 @@ fs::path findProgramFile(std::string_view name) {
         if (fs::is_regular_file(path, ignored)) return path;
     }
     return {};
+}
+
+fs::path unfinishedFile(const fs::path& file) {
+    uint64_t number = 0;
+    randomBytes(&number, sizeof number);
+    return fs::path(file) += "." + std::to_string(number) + ".new";
+}
+
+FileLock::FileLock(const fs::path& path) : file_(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {
+    while (file_ >= 0 && flock(file_, LOCK_EX) != 0 && errno == EINTR) {
+    }
+}
+
+FileLock::~FileLock() {
+    if (file_ >= 0) close(file_);
 }
 
 }  // namespace platform

@@ -150,8 +150,9 @@ template <typename Buffer>
 class SharedDynamicBuffer {
 public:
     // `create` makes a buffer of a size, or null.
-    SharedDynamicBuffer(std::function<std::shared_ptr<Buffer>(uint32_t)> create, uint32_t smallest)
-        : create_(std::move(create)), smallest_(smallest) {}
+    SharedDynamicBuffer(const RendererDevice& device, std::function<std::shared_ptr<Buffer>(uint32_t)> create,
+                        uint32_t smallest)
+        : device_(device), create_(std::move(create)), smallest_(smallest) {}
 
     // What one user needs. It ends before the buffer's manager does.
     class Request {
@@ -199,10 +200,11 @@ private:
             buffer_.reset();
         else if (const std::shared_ptr<Buffer> buffer = buffer_)  // a recovery may replace it while it is resized
             buffer->resize(wantedSize());
-        else
+        else if (!device_.isDeviceLost())
             buffer_ = create_(wantedSize());
     }
 
+    const RendererDevice& device_;
     std::function<std::shared_ptr<Buffer>(uint32_t)> create_;
     uint32_t smallest_;
     std::multiset<uint32_t> sizes_;

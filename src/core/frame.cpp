@@ -24,7 +24,7 @@ bool CRenderer::endScene() {
 // A pushed surface is locked, so that it lives until it is popped even when the host releases it before.
 bool CRenderer::pushTarget(IBase* surface) {
     ID3DSurface* target = queryInterface<ID3DSurface>(surface);
-    if (!inScene_ || !target) return false;
+    if (!inScene_ || !target || queryInterface<ITargetSurface>(surface)->getRenderer() != this) return false;
     target->lock();
     targets_.push_back({surface, target});
     activateTarget(*target);

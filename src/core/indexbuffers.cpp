@@ -16,7 +16,8 @@ constexpr DWORD dynamicUsage = D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY;
 
 CIBManager::CIBManager(RendererDevice& device)
     : device_(device),
-      shared_([this](uint32_t size) { return createDynamic(size); }, 16),
+      shared_(
+          device, [this](uint32_t size) { return createDynamic(size); }, 16),
       registration_(device, this) {}
 
 std::shared_ptr<CIndexBuffer> CIBManager::createStaticOrThrow(uint32_t size, bool writeOnly) {

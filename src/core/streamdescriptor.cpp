@@ -7,6 +7,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <limits>
 
 namespace renderer {
 
@@ -192,11 +193,17 @@ std::unique_ptr<CStreamDescriptor> CStreamDescriptor::createById(uint32_t identi
 }
 
 std::unique_ptr<CStreamDescriptor> CStreamDescriptor::readFromStream(CChunkReader& reader) {
+    // Too high a channel would give the stream an identifier of another kind.
+    const auto readIdentifier = [&](uint32_t first, uint32_t end) {
+        const uint32_t channel = reader.readValue<uint32_t>();
+        if (channel >= end - first) throw read_error("invalid format");
+        return first + channel;
+    };
     switch (reader.readValue<uint8_t>()) {
-        case normalKind: return std::make_unique<CStreamDescNormal>();
-        case uvKind: return std::make_unique<CStreamDescTC2>(reader.readValue<uint32_t>());
-        case bumpKind: return std::make_unique<CStreamDescBump>(reader.readValue<uint32_t>());
-        case colorKind: return std::make_unique<CStreamDescVColor>(reader.readValue<uint32_t>());
+        case normalKind: return createById(0);
+        case uvKind: return createById(readIdentifier(firstUV, firstBump));
+        case bumpKind: return createById(readIdentifier(firstBump, firstColor));
+        case colorKind: return createById(readIdentifier(firstColor, std::numeric_limits<uint32_t>::max()));
         default: throw read_error("invalid format");
     }
 }

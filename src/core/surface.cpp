@@ -63,6 +63,20 @@ D3DSURFACE_DESC SurfaceBase<Interface>::description() const {
 }
 
 template <typename Interface>
+ComPtr<IDirect3DSurface9> SurfaceBase<Interface>::resolved() const {
+    const D3DSURFACE_DESC desc = description();
+    if (desc.MultiSampleType == D3DMULTISAMPLE_NONE) return color_;
+    ComPtr<IDirect3DSurface9> copy;
+    IDirect3DDevice9& device = *device_.device();
+    device_.createWithRecovery(RendererDevice::Recovery::retry, {"targetsurface", 40}, [&] {
+        return device.CreateRenderTarget(desc.Width, desc.Height, desc.Format, D3DMULTISAMPLE_NONE, 0, FALSE,
+                                         copy.put(), nullptr);
+    });
+    if (copy && FAILED(device.StretchRect(color_.get(), nullptr, copy.get(), nullptr, D3DTEXF_NONE))) copy.reset();
+    return copy;
+}
+
+template <typename Interface>
 void SurfaceBase<Interface>::getSize(uint32_t* width, uint32_t* height) {
     const D3DSURFACE_DESC desc = description();
     *width = desc.Width;
@@ -98,12 +112,14 @@ bool SurfaceBase<Interface>::copyTo(IBase* destination, const Rect* source, cons
 
 template <typename Interface>
 bool SurfaceBase<Interface>::readPixels(uint32_t* pixels) {
-    return color_ && copySurfaceToARGB(*color_, pixels);
+    const ComPtr<IDirect3DSurface9> surface = resolved();
+    return surface && copySurfaceToARGB(*surface, pixels);
 }
 
 template <typename Interface>
 bool SurfaceBase<Interface>::saveToFile(const WChar* nativePath) {
-    return color_ && SUCCEEDED(D3DXSaveSurfaceToFileW(nativePath, D3DXIFF_DDS, color_.get(), nullptr, nullptr));
+    const ComPtr<IDirect3DSurface9> surface = resolved();
+    return surface && SUCCEEDED(D3DXSaveSurfaceToFileW(nativePath, D3DXIFF_DDS, surface.get(), nullptr, nullptr));
 }
 
 template class SurfaceBase<ITargetSurface>;

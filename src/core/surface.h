@@ -41,6 +41,8 @@ public:
 
 protected:
     D3DSURFACE_DESC description() const;  // zeros without a surface
+    // The colours with one sample a pixel, as the device can give them out. Null when they cannot be had.
+    ComPtr<IDirect3DSurface9> resolved() const;
 
     RendererDevice& device_;
     IRenderer* renderer_;

@@ -5,7 +5,10 @@
 namespace renderer {
 
 CVBManager::CVBManager(RendererDevice& device)
-    : device_(device), shared_([this](uint32_t size) { return createDynamic(size); }, 0), registration_(device, this) {
+    : device_(device),
+      shared_(
+          device, [this](uint32_t size) { return createDynamic(size); }, 0),
+      registration_(device, this) {
     createQuadCorners();
 }
 

@@ -2,8 +2,6 @@
 
 #include "norvane/host.h"
 
-#include <concepts>
-#include <memory>
 #include <optional>
 
 // Holders for what components hand to each other.

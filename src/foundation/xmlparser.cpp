@@ -5,7 +5,6 @@
 #include "foundation/paths.h"
 #include "foundation/streams.h"
 #include "foundation/text.h"
-#include "foundation/types.h"
 #include "foundation/values.h"
 #include "foundation/xmldocument.h"
 

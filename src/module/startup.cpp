@@ -28,6 +28,18 @@
 
 namespace renderer {
 
+namespace {
+
+// Empty where the host has no folders.
+std::filesystem::path cacheFolder(IVfs& vfs) {
+    WText folder;
+    CSafeStringW holder(folder);
+    vfs.getNativePath(u"cache", &holder);
+    return platform::nativePath(folder);
+}
+
+}  // namespace
+
 CRenderer::CRenderer(const Arguments& arguments)
     : RendererDevice({arguments.logger, arguments.focusWindow, arguments.windowed, arguments.display}),
       database_(arguments.database),
@@ -63,11 +75,8 @@ CRenderer::~CRenderer() {
 
 // When that fails, the first cache says so.
 void CRenderer::createCacheFolder() {
-    WText folder;
-    CSafeStringW holder(folder);
     std::error_code ignored;
-    if (vfs_->getNativePath(u"cache", &holder))
-        std::filesystem::create_directories(platform::nativePath(folder), ignored);
+    std::filesystem::create_directories(cacheFolder(*vfs_), ignored);
 }
 
 void CRenderer::logTypeSizes() {
@@ -121,6 +130,8 @@ void CRenderer::createEffectDatabases() {
         removeCaches(*vfs_);
         load();
     };
+    // Two renderers that start together must not take each other's new caches for damaged ones.
+    const platform::FileLock lock(cacheFolder(*vfs_));
     try {
         load();
     } catch (const ShaderDatabase::InitError& error) {

@@ -2,7 +2,6 @@
 
 #include "foundation/identifiers.h"
 #include "foundation/text.h"
-#include "foundation/types.h"
 #include "textures/libraryfiles.h"
 #include "textures/texturelibrary.h"
 #include "textures/texturemanager.h"

@@ -2,7 +2,6 @@
 
 #include "foundation/paths.h"
 #include "foundation/streams.h"
-#include "foundation/types.h"
 #include "foundation/values.h"
 #include "textures/texturelibrary.h"
 

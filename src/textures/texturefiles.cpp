@@ -3,7 +3,6 @@
 #include "foundation/bytebuffer.h"
 #include "foundation/streams.h"
 #include "foundation/text.h"
-#include "foundation/types.h"
 #include "foundation/values.h"
 
 #include <algorithm>

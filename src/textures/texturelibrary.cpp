@@ -2,7 +2,6 @@
 
 #include "foundation/streams.h"
 #include "foundation/text.h"
-#include "foundation/types.h"
 #include "foundation/values.h"
 #include "textures/libraryfiles.h"
 #include "textures/surfaces.h"

@@ -1,6 +1,5 @@
 #include "textures/texturemanager.h"
 
-#include "foundation/types.h"
 #include "foundation/values.h"
 #include "textures/libraryfiles.h"
 #include "textures/texelinfo.h"

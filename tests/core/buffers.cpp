@@ -88,6 +88,20 @@ TEST(SharedBuffer, SurvivesARecoveryInTheMiddleOfAResize) {
     EXPECT_NE(request->buffer()->lockDiscard(), nullptr);
 }
 
+// Not an error that somebody should hear of.
+TEST(SharedBuffer, WaitsForALostDevice) {
+    TestDevice device;
+    CIBManager manager(device);
+    devicehooks::loseDevice(device.device());
+    device.discardDeviceObjects();
+    const auto request = manager.getDynamicRef(100);
+    request->resize(200);
+    EXPECT_EQ(request->buffer(), nullptr);
+    EXPECT_FALSE(device.logged().contains("can't create dynamic index buffer of size "));
+    ASSERT_TRUE(device.tryRestoreDevice());
+    EXPECT_EQ(capacity(request->buffer()->get()), 200u);
+}
+
 TEST(ZeroBuffer, ServesAllAndComesBackWithTheDevice) {
     TestDevice device;
     CVBManager manager(device);

@@ -108,6 +108,24 @@ TEST_F(DrawnByTheCore, TargetsComeBackAfterAnOffScreenPass) {
     EXPECT_EQ(colorAt(takePicture(renderer().primarySurface().getSurface()), 31, 31), noise(15, 15));
 }
 
+TEST_F(DrawnByTheCore, AntialiasedTargetsCanBeReadAndSaved) {
+    const ReleasePtr<ITargetSurface> target(opened_->createTargetSurface(edge, edge, 2));
+    ASSERT_TRUE(target);
+    opened_->beginScene();
+    opened_->pushTarget(target.get());
+    drawNoise(0, 0);
+    opened_->popTarget(target.get());
+    opened_->endScene();
+    uint32_t pixels[edge * edge];
+    ASSERT_TRUE(target->readPixels(pixels));
+    for (int i = 0; i < static_cast<int>(edge * edge); ++i) ASSERT_EQ(pixels[i], noise(i % edge, i / edge)) << i;
+
+    WText path;
+    CSafeStringW holder(path);
+    ASSERT_TRUE(host_.files.getNativePath(u"cache/target.dds", &holder));
+    EXPECT_TRUE(target->saveToFile(path.c_str()));
+}
+
 // At whatever creation of the start video memory runs out: the renderer opens all the same, or the process ends in the
 // way that hosts know.
 TEST(OutOfVideoMemory, AtAnyPointOfTheStartIsSurvivedOrReported) {

@@ -3,6 +3,9 @@
 #include "core/renderer.h"
 
 #include <gtest/gtest.h>
+#include <system.h>
+
+#include <future>
 
 using namespace renderer;
 
@@ -73,6 +76,7 @@ TEST(Renderer, BracketsFramesAndTargets) {
     EXPECT_FALSE(renderer->popTarget(a));
     EXPECT_FALSE(renderer->pushTarget(nullptr));
     EXPECT_FALSE(renderer->pushTarget(&host.sink)) << "no surface at all";
+    EXPECT_FALSE(renderer->pushTarget(host.createRenderer()->getPrimarySurface())) << "of another renderer";
     EXPECT_FALSE(renderer->endScene());
     a->release();  // while it is still on the stack
     EXPECT_TRUE(renderer->popTarget(b));
@@ -161,4 +165,19 @@ TEST(Renderer, StartsWithDamagedShaderCaches) {
             << "it can be opened, but takes nothing";
     }
     start();
+}
+
+// Each of two that start together would take the other's new caches for damaged ones, and remove them.
+TEST(Renderer, StartsWhenNobodyElseMakesTheCaches) {
+    TestHost host;
+    WText path;
+    CSafeStringW holder(path);
+    host.files.getNativePath(u"cache", &holder);
+    const std::filesystem::path caches = platform::nativePath(path);
+    std::filesystem::create_directory(caches);
+    auto other = std::make_unique<platform::FileLock>(caches);
+    auto start = std::async(std::launch::async, [&] { return host.createRenderer() != nullptr; });
+    EXPECT_EQ(start.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
+    other.reset();
+    EXPECT_TRUE(start.get()) << host.failure();
 }

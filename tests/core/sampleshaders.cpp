@@ -189,10 +189,10 @@ TEST_F(SampleShaders, AddFogByTheWayThroughIt) {
     const CVector2 back = encodeDepth(20.25), front = encodeDepth(4.75);
     const auto depths = createTexture(
         {2, 1, [&](int x, int) { return x == 0 ? CVector4(back.x, back.y, front.x, front.y) : CVector4(); }});
-    // A tenth of a unit of depth for each of the 32 steps.
-    const Texels fog = drawFull("VFog", {2, 1}, {depths}, {0.5, 0.25, 0, 0.1f * 8});
-    EXPECT_NEAR(fog.at(0, 0).x, 0.5 * 15.5 * 0.1, 1e-4);
-    EXPECT_NEAR(fog.at(0, 0).y, 0.25 * 15.5 * 0.1, 1e-4);
+    // A volume that is 3.2 units deep: each of the 32 steps is a tenth of one.
+    const Texels fog = drawFull("VFog", {2, 1}, {depths}, {0.5, 0.25, 0, 3.2f * 8});
+    EXPECT_NEAR(fog.at(0, 0).x, 0.5 * 1.55, 1e-4);
+    EXPECT_NEAR(fog.at(0, 0).y, 0.25 * 1.55, 1e-4);
     EXPECT_EQ(fog.at(1, 0), CVector4());
 }
 

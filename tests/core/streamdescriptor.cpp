@@ -82,6 +82,25 @@ TEST(VertexStreams, ReadBumpVerticesOfBothFileForms) {
     }
 }
 
+TEST(VertexStreams, AreReadFromFilesByKindAndChannel) {
+    const auto read = [](uint8_t kind, uint32_t channel) {
+        CMemoryWriteStream out;
+        CChunkWriter writer(out);
+        writer.writeValue<uint8_t>(kind);
+        writer.writeValue<uint32_t>(channel);
+        CMemoryReadStream in(out.bytes);
+        CChunkReader reader(in);
+        return CStreamDescriptor::readFromStream(reader)->getId();
+    };
+    EXPECT_EQ(read(0, 0), 0u);
+    EXPECT_EQ(read(1, 99), 1099u);
+    EXPECT_EQ(read(2, 3), 1103u);
+    EXPECT_EQ(read(3, 5000), 7000u);
+    EXPECT_THROW(read(4, 0), read_error);
+    for (const uint8_t kind : {1, 2, 3}) EXPECT_THROW(read(kind, 0xFFFFFFFF), read_error) << int{kind};
+    EXPECT_THROW(read(1, 100), read_error) << "it would be taken for a bump channel";
+}
+
 TEST(VertexStreams, TakeTheirPlaceInTheLayout) {
     CVertexDeclarationDesc layout;
     CStreamDescriptor::UsageCounters next{.texCoord = 1};

@@ -9,8 +9,10 @@ namespace shader::hlsl {
 // profile can run it is not asked.
 class Parser {
 public:
-    // `rowMajor`: how constant matrices lie that don't say it.
-    Parser(const std::vector<Token>& tokens, Arena& arena, Names& names, Messages& messages, bool rowMajor);
+    // `profile`: a constant may ask for a register of its own in each. `rowMajor`: how constant matrices lie that don't
+    // say it.
+    Parser(const std::vector<Token>& tokens, Arena& arena, Names& names, Messages& messages, std::string_view profile,
+           bool rowMajor);
 
     Syntax parse();
 
@@ -26,6 +28,11 @@ private:
         Name name;
         Variable* variable;
         uint32_t depth;
+    };
+    struct HiddenType {
+        Name name;
+        const Type* type;
+        uint32_t within;  // the depth of the block that hides it
     };
     // What stands before a type.
     struct Qualifiers {
@@ -49,10 +56,12 @@ private:
 
     Meaning& meaning(Name name);
     void declare(Variable* variable);
+    void declareType(Name name, const Type* type);
     void openBlock() { ++depth_; }
     void closeBlock();
 
     void declaration();
+    void typeName();  // after `typedef`
     Qualifiers qualifiers();
     const Type* type(uint8_t* samplerType = nullptr);
     const Type* findType() const;
@@ -97,9 +106,11 @@ private:
     Messages& messages_;
     Expressions make_;
     Syntax syntax_;
+    std::string_view profile_;
     bool rowMajor_;
     std::vector<Meaning> meanings_;
     std::vector<Hidden> hidden_;
+    std::vector<HiddenType> hiddenTypes_;
     uint32_t depth_ = 0;
     int nesting_ = 0;
     const Type* result_ = nullptr;  // of the function that is read

@@ -294,6 +294,20 @@ TEST_F(DeviceRules, ANewTargetTakesTheWholeView) {
     }
 }
 
+TEST_F(DeviceRules, ObjectsAreOfNoUseToOtherDevices) {
+    const auto texture = makeTexture(8, 1, D3DUSAGE_RENDERTARGET, D3DFMT_A8R8G8B8, D3DPOOL_DEFAULT);
+    ComPtr<IDirect3DSurface9> target, depth, ownTarget;
+    texture->GetSurfaceLevel(0, target.put());
+    device->GetDepthStencilSurface(depth.put());
+    const auto other = makeDevice(D3DDEVTYPE_NULLREF);
+    other->GetRenderTarget(0, ownTarget.put());
+    EXPECT_EQ(other->SetTexture(0, texture.get()), D3DERR_INVALIDCALL);
+    EXPECT_EQ(other->SetRenderTarget(0, target.get()), D3DERR_INVALIDCALL);
+    EXPECT_EQ(other->SetDepthStencilSurface(depth.get()), D3DERR_INVALIDCALL);
+    EXPECT_EQ(other->StretchRect(target.get(), nullptr, ownTarget.get(), nullptr, D3DTEXF_NONE), D3DERR_INVALIDCALL);
+    EXPECT_EQ(other->StretchRect(ownTarget.get(), nullptr, target.get(), nullptr, D3DTEXF_NONE), D3DERR_INVALIDCALL);
+}
+
 TEST_F(DeviceRules, EachCallIsWrittenDown) {
     devicehooks::takeCalls(device.get());
     ComPtr<IDirect3DVertexBuffer9> buffer;

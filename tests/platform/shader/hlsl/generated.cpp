@@ -65,18 +65,19 @@ constexpr struct {
     {"plant.vs", "vs_2_0", 33},
     {"plant.vs", "vs_2_a", 33},
     {"plant.vs", "vs_3_0", 33},
-    {"position_skinned.vs", "vs_2_0", 42},
-    {"position_skinned.vs", "vs_2_a", 42},
-    {"position_skinned.vs", "vs_3_0", 42},
-    {"depth_skinned.vs", "vs_2_0", 43},
-    {"depth_skinned.vs", "vs_2_a", 43},
-    {"depth_skinned.vs", "vs_3_0", 43},
+    {"position_skinned.vs", "vs_2_0", 40},
+    {"position_skinned.vs", "vs_2_a", 40},
+    {"position_skinned.vs", "vs_3_0", 40},
+    {"depth_skinned.vs", "vs_2_0", 41},
+    {"depth_skinned.vs", "vs_2_a", 41},
+    {"depth_skinned.vs", "vs_3_0", 41},
     {"diffuse.vs", "vs_2_0", 30},
     {"diffuse.vs", "vs_2_a", 30},
     {"diffuse.vs", "vs_3_0", 28},
-    {"diffuse_skinned.vs", "vs_2_0", 76},
-    {"diffuse_skinned.vs", "vs_2_a", 76},
-    {"diffuse_skinned.vs", "vs_3_0", 74},
+    {"diffuse_skinned.vs", "vs_2_0", 74},
+    {"diffuse_skinned.vs", "vs_2_a", 74},
+    {"diffuse_skinned.vs", "vs_3_0", 72},
+    {"water.vs", "vs_3_0", 157},
 };
 
 }  // namespace
@@ -87,6 +88,17 @@ TEST(HlslGenerated, CompilesForItsProfiles) {
         ASSERT_TRUE(shader.compiled()) << text.file << " for " << text.profile << '\n' << shader.messages();
         EXPECT_LE(shader.instructions(), text.instructions) << text.file << " for " << text.profile;
     }
+}
+
+// The renderer leaves out the inputs that a shader does not read, also when that is all of them.
+TEST(HlslGenerated, MayReadNothing) {
+    ShaderRunner shader(
+        "struct PS_INPUT {\n};\n"
+        "half4 calcColor(const PS_INPUT inp) { return half4(1, 2, 3, 4); }\n"
+        "half4 main(const PS_INPUT inp): COLOR { return calcColor(inp); }",
+        "ps_2_0");
+    ASSERT_TRUE(shader.compiled()) << shader.messages();
+    EXPECT_EQ(shader.run(), (ShaderRunner::Float4{1, 2, 3, 4}));
 }
 
 // 200 registers of bones are more than the oldest profile has: the renderer then takes the next one.

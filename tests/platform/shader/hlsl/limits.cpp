@@ -115,11 +115,17 @@ TEST(HlslLimits, AreThoseOfTheProfile) {
 
 // One compilation asks only whether the text is right, and what it reads.
 TEST(HlslLimits, DoNotCountWithoutValidation) {
-    for (const std::string& text : {arithmetic(600), samplers(16), constants(230), inputs(16, 14), chain(20)}) {
+    for (const std::string& text : {arithmetic(600), samplers(16), constants(230), inputs(16, 18), chain(20)}) {
         const ShaderRunner shader(text, "ps_3_0", D3DXSHADER_SKIPVALIDATION);
         EXPECT_TRUE(shader.compiled()) << shader.messages();
     }
     EXPECT_FALSE(ShaderRunner("float4 main() : COLOR { return x; }", "ps_3_0", D3DXSHADER_SKIPVALIDATION).compiled());
+    const ShaderRunner many(inputs(16, 18), "ps_3_0", D3DXSHADER_SKIPVALIDATION);
+    D3DXSEMANTIC semantics[MAXD3DXSEMANTICS];
+    UINT count = 0;
+    ASSERT_EQ(D3DXGetShaderInputSemantics(many.tokens().data(), semantics, &count), D3D_OK);
+    ASSERT_EQ(count, 34u);
+    EXPECT_EQ(semantics[33].UsageIndex, 17u);
 }
 
 // What nobody reads is gone before anything is counted.
