@@ -42,7 +42,7 @@ private:
 
 class Progress final : public IProgressCallbackMsg {
 public:
-    void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
+    void* query(uint32_t wanted) override { return wanted == IProgressCallback::id ? this : nullptr; }
     void report(float fraction) override { fractions.push_back(fraction); }
     uint32_t notify(uint32_t) override { return 0; }
     void setMessage(const WChar* text) override { message = text ? text : u""; }

@@ -109,6 +109,9 @@ struct IProgressCallback : IBase {
 struct IProgressCallbackMsg : IProgressCallback {
     virtual void setMessage(const WChar* text) = 0;  // null takes the last one away
     virtual void setStage(const WChar* title) = 0;
+
+private:
+    using IProgressCallback::id;  // leads to the progress alone
 };
 
 struct ISyncPrimitive : IBase {
