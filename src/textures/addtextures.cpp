@@ -72,7 +72,7 @@ uint64_t CTextureLibrary::addNormalMap(ITBImage* image, const WChar* name) {
 void CTextureLibrary::setCategory(uint64_t identifier, const WChar* category) {
     CTexInfo* entry = find(identifier);
     if (!entry) return;
-    entry->category = category;
+    entry->category = storableText(category);
     describeLater(*entry);
 }
 

@@ -151,6 +151,10 @@ TEST(AddedTexture, IsStoredAsItsKindWantsIt) {
     EXPECT_EQ(kit.changes, 8);
     EXPECT_THROW(library.addColor(0, &image, u"../outside"), std::exception);
     EXPECT_THROW(library.addVideo(u"C:/windows"), std::exception);
+    constexpr WChar half[] = {u'a', 0xD83D, 0};
+    EXPECT_THROW(library.addVideo(half), std::exception);
+    library.setCategory(video, half);
+    EXPECT_TRUE(library.save()) << "with half a character in it";
 }
 
 TEST(AddedTexture, TakesThePlaceOfItsNamesake) {
