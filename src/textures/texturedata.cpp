@@ -36,6 +36,7 @@ CTextureData::CTextureData(IDirect3DSurface9& surface) {
     const LockedSurface floats(convertedCopy(surface, D3DFMT_A32B32G32R32F), D3DLOCK_READONLY);
     width_ = floats.width();
     height_ = floats.height();
+    texels_.reserve(size_t{width_} * height_);
     for (uint32_t y = 0; y < height_; ++y)
         texels_.insert(texels_.end(), floats.row<ColorRGBA>(y), floats.row<ColorRGBA>(y) + width_);
 }
