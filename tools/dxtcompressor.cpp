@@ -29,7 +29,7 @@ enum Mode : uint32_t {
 
 constexpr int formats[modes] = {squish::kDxt1, squish::kDxt1, squish::kDxt3, squish::kDxt5, squish::kDxt5};
 
-constexpr uint32_t longestEdge = 65536;
+constexpr uint32_t longestEdge = 16384;  // as textures; the library counts bytes in 31 bits
 
 void read(void* data, size_t size) {
     if (std::fread(data, 1, size, stdin) != size) throw std::runtime_error("the input ends early");

@@ -1,5 +1,6 @@
 #include "textures/normalmaps.h"
 
+#include "geomath/barycentric.h"
 #include "geomath/rasterizetriangle.h"
 
 #include <d3dx9.h>
@@ -74,18 +75,6 @@ struct Corner {
     CMatrix3 frame;
 };
 
-// How much each corner counts at a position; the three add up to 1.
-CVector3 weightsAt(const CVector2& position, const Corner (&corners)[3]) {
-    const CVector2 origin = corners[2].position;
-    const auto area = [&origin](const CVector2& a, const CVector2& b) {
-        return (a.x - origin.x) * (b.y - origin.y) - (a.y - origin.y) * (b.x - origin.x);
-    };
-    const float whole = area(corners[0].position, corners[1].position);
-    const float first = area(position, corners[1].position) / whole;
-    const float second = area(corners[0].position, position) / whole;
-    return {first, second, 1 - first - second};
-}
-
 // Triangles may leave the texture, which repeats.
 uint32_t wrap(int64_t position, int64_t size) {
     const int64_t rest = position % size;
@@ -108,11 +97,13 @@ void remapNormals(const LockedSurface& surface, uint32_t triangleCount, const fl
             }
         }
         rasterizeTriangle(corners[0].position, corners[1].position, corners[2].position, [&](int32_t x, int32_t y) {
-            const CVector3 weights = weightsAt({static_cast<float>(x), static_cast<float>(y)}, corners);
+            const auto [second, third] = barycentric2D({static_cast<float>(x), static_cast<float>(y)},
+                                                       corners[0].position, corners[1].position, corners[2].position);
+            if (!std::isfinite(second) || !std::isfinite(third)) return false;  // only snapping gave it an area
             CMatrix3 frame;
             for (int i = 0; i < 3; ++i)
-                frame.rows[i] = corners[0].frame.rows[i] * weights.x + corners[1].frame.rows[i] * weights.y +
-                                corners[2].frame.rows[i] * weights.z;
+                frame.rows[i] = corners[0].frame.rows[i] * (1 - second - third) + corners[1].frame.rows[i] * second +
+                                corners[2].frame.rows[i] * third;
             const uint32_t column = wrap(x, surface.width()), row = wrap(y, surface.height());
             const CVector3 stored = normalFromARGB(surface.row<uint32_t>(row)[column]);
             const CVector3 normal = {stored.x, stored.z, stored.y};  // up is green in maps of whole objects

@@ -271,6 +271,13 @@ TEST(RemappedNormals, AreTurnedByTheTriangleThatCoversThem) {
     EXPECT_EQ(colors[2 * edge + 10], 0xFF8080FF) << "the border goes on";
     EXPECT_EQ(colors[14 * edge + 14], 0xFF7F7F7F) << "nothing";
 
+    // On one line, and yet with an area once they are snapped to the raster.
+    const CVector2 line[] = {
+        {2.5f / edge, 2.5f / edge}, {4.5f / edge, 2.53125f / edge}, {8.5f / edge, 2.59375f / edge}};
+    const ImagePtr empty = kit.make(edge, Colors(edge * edge, 0xFF80FF80));
+    empty->remapNormalMap(1, &line[0].x, &frames[0].rows[0].x);
+    EXPECT_EQ(colorsOf(*empty), Colors(edge * edge, 0xFF7F7F7F));
+
     // Singular frames have no normals, but do no harm.
     const ImagePtr broken = kit.make(edge, Colors(edge * edge, 0xFF80FF80));
     for (CMatrix3& frame : frames) frame = {{{}, {}, {}}};
