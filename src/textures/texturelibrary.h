@@ -118,7 +118,7 @@ private:
     TextureLibraryLink link_;
     std::map<uint64_t, std::unique_ptr<CTexInfo>> entries_;
     std::map<std::u16string_view, CTexInfo*, SameFile> names_;  // the names are those of the entries
-    std::vector<CTexInfo*> pending_;                                // their descriptions are to be written
+    std::vector<CTexInfo*> pending_;                            // their descriptions are to be written
     bool modified_ = false;
     bool tellsOfFailure_ = false;  // that it could not be saved
 };
