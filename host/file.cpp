@@ -1,5 +1,7 @@
 #include "host/file.h"
 
+#include <system.h>
+
 #include <algorithm>
 #include <cstring>
 #include <limits>
@@ -55,7 +57,7 @@ std::unique_ptr<OpenFile> OpenFile::open(const fs::path& path, Mode mode) {
     std::error_code error;
     if (fs::exists(path, error) ? !fs::is_regular_file(path, error) : mode == Mode::keep) return nullptr;
     if (mode != Mode::keep) fs::create_directories(path.parent_path(), error);  // opening tells whether it worked
-    const fs::path temporary = mode == Mode::replace ? fs::path(path) += ".new" : fs::path();
+    const fs::path temporary = mode == Mode::replace ? platform::unfinishedFile(path) : fs::path();
     File file(std::fopen((temporary.empty() ? path : temporary).c_str(), mode == Mode::keep ? "r+b" : "w+b"));
     if (!file) return nullptr;
     return std::unique_ptr<OpenFile>(new OpenFile(std::move(file), temporary, path));

@@ -82,7 +82,7 @@ struct IAuxGeometryManager : IBase {
                                        const uint32_t* indices, uint32_t stride) = 0;
     virtual IAuxGeomMesh* createMesh16(uint32_t vertexCount, const CVector3* positions, uint32_t triangleCount,
                                        const uint16_t* indices, uint32_t stride) = 0;
-    // Several shapes as one, which from then on owns them. `placements` may be null.
+    // Several shapes as one, which from then on owns them. Those that are null are left out; `placements` may be null.
     virtual IAuxGeomComplex* createComplex(uint32_t count, IAuxGeometry* const* parts, const CMatrix* placements) = 0;
     virtual IAuxGeometryEdges* createEdgesFromMeshes(uint32_t count, IEdgeMesh* const* meshes) = 0;  // a group each
     virtual IAuxGeometryEdges* createEdgesFromMesh(IEdgeMesh* mesh) = 0;

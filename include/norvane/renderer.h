@@ -150,7 +150,8 @@ struct IRenderer : IGeneric {
     virtual bool endScene() = 0;
     virtual bool isInScene() = 0;
 
-    // A lost device draws nothing. The host calls `tryRestoreDevice` now and then, until it returns true.
+    // A lost device draws nothing. The host releases what it has from `createTargetSurface`, which would keep the
+    // device from coming back, and calls `tryRestoreDevice` now and then, until it returns true.
     virtual bool isDeviceLost() = 0;
     virtual bool tryRestoreDevice() = 0;
 

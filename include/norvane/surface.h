@@ -20,7 +20,8 @@ struct RectFloat {
 struct ITargetSurface : IGeneric {
     static constexpr uint32_t id = 0xba47bf51;
 
-    // The surface outlives its release for as long as it is locked.
+    // The surface outlives its release for as long as it is locked. Only the renderer can unlock it, so hosts leave
+    // this alone.
     virtual void lock() = 0;
     virtual IRenderer* getRenderer() = 0;
     virtual void getSize(uint32_t* width, uint32_t* height) = 0;

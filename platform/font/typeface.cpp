@@ -3,10 +3,13 @@
 #include <fontconfig/fontconfig.h>
 #include <ft2build.h>
 
+#include <fontconfig/fcfreetype.h>  // needs the former
+
 #include FT_FREETYPE_H
 #include FT_OUTLINE_H
 #include FT_TRUETYPE_TABLES_H
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
 #include <stdexcept>
@@ -53,6 +56,10 @@ LineExtent lineExtent(FT_Face face) {
     }
     return {static_cast<double>(face->ascender), static_cast<double>(-face->descender)};
 }
+
+// Hinted upwards only: lines are sharp, letters keep their shapes and distances. Some fonts have bitmaps as well, for
+// small sizes and without shades of grey.
+constexpr FT_Int32 loadFlags = FT_LOAD_TARGET_LIGHT | FT_LOAD_NO_BITMAP;
 
 bool isControl(char32_t code) {
     return code < 0x20 || (code >= 0x7F && code < 0xA0);
@@ -140,8 +147,9 @@ Character Typeface::findCharacter(char32_t code) {
         }
     }
     const FT_Face file = fonts_->faces[owner]->file.get();
-    const uint32_t glyph = FT_Get_Char_Index(file, code);  // 0, the sign for a missing one, where no font has it
-    if (FT_Load_Glyph(file, glyph, FT_LOAD_TARGET_LIGHT) != 0) return {number, owner, glyph, 0, false};
+    // Looks into the tables of symbol fonts as well. 0, the sign for a missing one, where no font has the character.
+    const uint32_t glyph = FcFreeTypeCharIndex(file, code);
+    if (FT_Load_Glyph(file, glyph, loadFlags) != 0) return {number, owner, glyph, 0, false};
     // The width that the outline was drawn for, in 65536ths; hinting may have rounded the other one.
     const auto advance = static_cast<Fine>((file->glyph->linearHoriAdvance + 512) >> 10);
     return {number, owner, glyph, advance, file->glyph->outline.n_points > 0};
@@ -156,14 +164,14 @@ Fine Typeface::kerning(const Character& left, const Character& right) {
     if (left.face != right.face || !left.visible || !right.visible) return 0;
     FT_Vector distance = {};
     FT_Get_Kerning(fonts_->faces[left.face]->file.get(), left.glyph, right.glyph, FT_KERNING_UNFITTED, &distance);
-    return static_cast<Fine>(distance.x);
+    // No further back than to where the left one starts, whatever a damaged file says.
+    return std::max(static_cast<Fine>(distance.x), -left.advance);
 }
 
 Bitmap Typeface::rasterize(const Character& character, unsigned quarter) {
     const Face& face = *fonts_->faces[character.face];
     const FT_GlyphSlot slot = face.file->glyph;
-    // Hinted upwards only: lines are sharp, letters keep their shapes and distances.
-    if (FT_Load_Glyph(face.file.get(), character.glyph, FT_LOAD_TARGET_LIGHT) != 0) return {};
+    if (FT_Load_Glyph(face.file.get(), character.glyph, loadFlags) != 0) return {};
     if (face.bolder) FT_Outline_Embolden(&slot->outline, emSize_ / 24);
     if (face.slanted) {
         const FT_Matrix slant = {0x10000, 0x3333, 0, 0x10000};

@@ -139,8 +139,7 @@ std::vector<uint8_t> write(D3DXIMAGE_FILEFORMAT format, const Image& image) {
 void save(const char16_t* path, const std::vector<uint8_t>& bytes) {
     require(path);
     const std::filesystem::path target = platform::nativePath(path);
-    std::filesystem::path unfinished = target;
-    unfinished += ".unfinished";
+    const std::filesystem::path unfinished = platform::unfinishedFile(target);
     std::ofstream file(unfinished, std::ios::binary);
     file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
     file.close();
@@ -233,6 +232,7 @@ HRESULT D3DXSaveTextureToFileInMemory(ID3DXBuffer** data, D3DXIMAGE_FILEFORMAT f
     return resultOf([&] {
         require(data && !palette);
         const std::vector<uint8_t> file = write(format, imageOf(texture));
+        require(file.size() <= UINT32_MAX);  // a buffer cannot tell more of its size
         *data = platform::makeBuffer(std::as_bytes(std::span(file))).detach();
     });
 }

@@ -34,17 +34,20 @@ std::filesystem::path programFolder();
 // as given, then with ".so" in place of its extension, then without one. Empty when there is none.
 std::filesystem::path findProgramFile(std::string_view name);
 
-// Keeps everybody else who asks for the same lock waiting, in this process and in others, for as long as it lives. A
-// folder that does not exist is not locked.
-class FolderLock {
+// A name beside a file that nobody else uses. Content is written there, and takes the file's place when it is complete.
+std::filesystem::path unfinishedFile(const std::filesystem::path& file);
+
+// Keeps everybody else who asks for the same lock waiting, in this process and in others, for as long as it lives. It
+// is that of a file or folder; one that does not exist is not locked.
+class FileLock {
 public:
-    explicit FolderLock(const std::filesystem::path& folder);
-    ~FolderLock();
-    FolderLock(const FolderLock&) = delete;
-    FolderLock& operator=(const FolderLock&) = delete;
+    explicit FileLock(const std::filesystem::path& path);
+    ~FileLock();
+    FileLock(const FileLock&) = delete;
+    FileLock& operator=(const FileLock&) = delete;
 
 private:
-    int folder_;
+    int file_;
 };
 
 // Child processes

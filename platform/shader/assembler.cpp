@@ -166,7 +166,7 @@ private:
         const int usage = indexOf(usageNames, suffix.substr(0, digits));
         uint32_t index = 0;
         std::from_chars(suffix.data() + digits, suffix.data() + suffix.size(), index);
-        if (usage < 0 || index > 15) return false;
+        if (usage < 0 || index > 255) return false;
         declaration.usage = static_cast<uint8_t>(usage);
         declaration.usageIndex = static_cast<uint8_t>(index);
         return true;

@@ -179,7 +179,7 @@ private:
         uint32_t token = 0;
         if (!readParameter(token)) return false;
         declaration.usage = token & 0x1F;
-        declaration.usageIndex = token >> 16 & 0xF;
+        declaration.usageIndex = token >> 16 & 0xFF;
         declaration.texture = static_cast<TextureKind>(token >> 27 & 0xF);
         return declaration.usage <= D3DDECLUSAGE_SAMPLE || fail("an unknown usage");
     }

@@ -33,13 +33,19 @@ fs::path findProgramFile(std::string_view name) {
     return {};
 }
 
-FolderLock::FolderLock(const fs::path& folder) : folder_(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
-    while (folder_ >= 0 && flock(folder_, LOCK_EX) != 0 && errno == EINTR) {
+fs::path unfinishedFile(const fs::path& file) {
+    uint64_t number = 0;
+    randomBytes(&number, sizeof number);
+    return fs::path(file) += "." + std::to_string(number) + ".new";
+}
+
+FileLock::FileLock(const fs::path& path) : file_(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {
+    while (file_ >= 0 && flock(file_, LOCK_EX) != 0 && errno == EINTR) {
     }
 }
 
-FolderLock::~FolderLock() {
-    if (folder_ >= 0) close(folder_);
+FileLock::~FileLock() {
+    if (file_ >= 0) close(file_);
 }
 
 }  // namespace platform

@@ -5,6 +5,8 @@
 #include "foundation/text.h"
 #include "shaderversion.h"
 
+#include <system.h>
+
 #include <algorithm>
 
 namespace renderer {
@@ -29,6 +31,13 @@ CacheFiles::Stream CacheFiles::open(const char* extension, const char* what, boo
     Stream stream(vfs_.openStream(path(extension).c_str(), anew));
     if (!stream) throw InitError((anew ? "can't create database " : "can't open database ") + name_ + what);
     return stream;
+}
+
+std::unique_ptr<platform::FileLock> CacheFiles::lock() const {
+    WText nativePath;
+    CSafeStringW holder(nativePath);
+    vfs_.getNativePath(path(".dat").c_str(), &holder);
+    return std::make_unique<platform::FileLock>(platform::nativePath(nativePath));
 }
 
 void CacheFiles::readNewRecords(const std::function<void(BinaryReader&)>& readRecord) {

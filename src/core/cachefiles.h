@@ -8,6 +8,10 @@
 #include <stdexcept>
 #include <string>
 
+namespace platform {
+class FileLock;
+}
+
 namespace renderer {
 
 // The two files of a cache that outlives the process: values one behind the other in the data file, and for each a
@@ -24,8 +28,12 @@ public:
 
     bool created() const { return created_; }
 
+    // Another renderer may use the same files. Who reads the new records, and then perhaps adds something, does both
+    // within one lock.
+    std::unique_ptr<platform::FileLock> lock() const;
+
     // Calls `readRecord` for each record of the header that was not read or added yet: at the start, and before each
-    // adding, because another renderer may use the same files. One that is cut off raises read_error there.
+    // adding. One that is cut off raises read_error there.
     void readNewRecords(const std::function<void(BinaryReader&)>& readRecord);
 
     uint32_t dataSize() const { return data_->size(); }

@@ -4,6 +4,8 @@
 #include "foundation/bytebuffer.h"
 #include "foundation/errors.h"
 
+#include <system.h>
+
 #include <algorithm>
 #include <cstring>
 #include <limits>
@@ -26,6 +28,7 @@ constexpr uint64_t lastShortIdentifier = 0;  // the key of the number given last
 CDBCustom::CDBCustom(const RendererDevice& device, IVfs& vfs) {
     if (areCachesValid(vfs)) {
         files_ = std::make_unique<CacheFiles>(vfs, "custom", false);
+        const auto lock = files_->lock();
         if (readNewRecords()) {
             size_t count = numbers_.size();
             for (const auto& [kind, values] : kinds_) count += values.size();
@@ -91,6 +94,7 @@ const std::string* CDBCustom::replaceEntry(uint32_t kind, std::string_view key, 
     record.writeValue<uint32_t>(kind);
     record.writeString(key);
     record.writeValue<uint32_t>(value.size());
+    const auto lock = files_->lock();
     append(value, record.bytes);
     return &kinds_[kind].insert_or_assign(std::string(key), std::string(value)).first->second;
 }
@@ -102,6 +106,7 @@ const CDBCustom::Number* CDBCustom::findNumber(uint64_t key) const {
 
 uint32_t CDBCustom::getShortIdentifier(uint64_t version) {
     if (const Number* known = findNumber(version)) return known->value;
+    const auto lock = files_->lock();
     if (!readNewRecords()) throw write_error();
     if (const Number* known = findNumber(version)) return known->value;
     // The largest of all: another renderer changes the last one in place.

@@ -48,7 +48,7 @@ private:
     bool readNewRecords();
     const Number* findNumber(uint64_t key) const;
     void setNumber(uint64_t key, uint32_t value);
-    uint32_t append(std::string_view value, std::string_view record);  // gives the value's place
+    uint32_t append(std::string_view value, std::string_view record);  // within a lock; gives the value's place
 
     std::unique_ptr<CacheFiles> files_;
     uint32_t dataSize_ = 0;  // of the values that have a record

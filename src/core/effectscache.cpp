@@ -4,6 +4,8 @@
 #include "foundation/errors.h"
 #include "foundation/streams.h"
 
+#include <system.h>
+
 #include <algorithm>
 
 namespace renderer {
@@ -148,6 +150,7 @@ void EffectStates::restore() {
 CDBEffects::CDBEffects(RendererDevice& device, IVfs& vfs, const char* profile) : device_(device) {
     const std::string name = std::string("effects") + profile;
     files_ = std::make_unique<CacheFiles>(vfs, name, false);
+    const auto lock = files_->lock();
     if (!files_->created() && !readNewRecords()) {
         device_.log("The cache " + name + " is damaged", 3);
         index_.clear();
@@ -213,6 +216,7 @@ std::shared_ptr<const DBEffectData> CDBEffects::read(const Entry& entry) {
 
 void CDBEffects::add(std::string_view key, const EffectRecord& record) {
     device_.log("New effect: " + std::string(key), 0);
+    const auto lock = files_->lock();
     if (!readNewRecords()) throw write_error();
     const uint32_t offset = files_->dataSize();
     const std::string value = writeRecord(record);

@@ -37,7 +37,8 @@ public:
     void clear() { instances_.clear(); }
 
     uint32_t size() const { return static_cast<uint32_t>(instances_.size()); }
-    Instance* operator[](uint32_t index) const { return instances_.at(index).get(); }
+    // Null also for an index that the scene renders did not reach when the array was built.
+    Instance* operator[](uint32_t index) const { return index < size() ? instances_[index].get() : nullptr; }
 
 private:
     std::vector<ReleasePtr<Instance>> instances_;

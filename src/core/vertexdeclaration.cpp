@@ -171,7 +171,8 @@ VDeclManager::Reference VDeclManager::getExtendedDeclaration(const Reference& ba
     CVertexDeclarationDesc desc = base.entry_->position->first;
     const uint64_t added = uint64_t{float2Count} + colorCount;
     if (desc.texCoordCount() + added > CVertexDeclarationDesc::maxTexCoords ||
-        desc.streamCount() + added > CVertexDeclarationDesc::maxStreams)
+        desc.streamCount() + added > CVertexDeclarationDesc::maxStreams ||
+        desc.elements().size() + added > CVertexDeclarationDesc::maxElements)
         return {};
     for (uint32_t i = 0; i < added; ++i)
         desc.addElement(static_cast<uint16_t>(desc.streamCount()), 0,

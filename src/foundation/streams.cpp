@@ -68,8 +68,7 @@ void memoryToFile(IVfsWriter& file, std::string_view bytes) {
 
 void memoryToFile(std::u16string_view nativePath, std::string_view bytes) {
     const std::filesystem::path target = platform::nativePath(nativePath);
-    std::filesystem::path unfinished = target;
-    unfinished += ".unfinished";
+    const std::filesystem::path unfinished = platform::unfinishedFile(target);
     File file = openFile(unfinished.u16string(), "wb");
     if (!file) throw write_error();
     std::error_code error;

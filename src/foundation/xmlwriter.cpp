@@ -2,6 +2,8 @@
 #include "foundation/xmldocument.h"
 #include "foundation/xmlreader.h"
 
+#include <system.h>
+
 #include <algorithm>
 
 namespace xml {
@@ -114,7 +116,10 @@ private:
 std::string writeDocument(const CXmlDocumentData& document) {
     Writer writer;
     writer.writeElement(*document.root, 0);
-    if (document.utf8) return "\xef\xbb\xbf<?xml version=\"1.0\" encoding=\"utf-8\" ?>\n" + wideToUtf8(writer.text);
+    if (document.utf8) {
+        // One broken name must not keep a whole library from being saved.
+        return "\xef\xbb\xbf<?xml version=\"1.0\" encoding=\"utf-8\" ?>\n" + platform::toUtf8(writer.text);
+    }
 
     std::string bytes;
     if (!wideToAscii(writer.text, bytes)) {

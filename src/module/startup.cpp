@@ -132,7 +132,7 @@ void CRenderer::createEffectDatabases() {
         load();
     };
     // Two renderers that start together must not take each other's new caches for damaged ones.
-    const platform::FolderLock lock(cacheFolder(*vfs_));
+    const platform::FileLock lock(cacheFolder(*vfs_));
     try {
         load();
     } catch (const ShaderDatabase::InitError& error) {

@@ -11,10 +11,11 @@ CAuxGeomComplex::CAuxGeomComplex(std::span<IAuxGeometry* const> parts, const CMa
     parts_.reserve(parts.size());
     std::optional<CBounds3D> whole;
     for (size_t i = 0; i < parts.size(); ++i) {
+        if (!parts[i]) continue;  // could not be created
         parts_.emplace_back(ReleasePtr<IAuxGeometry>(parts[i]), placements ? placements[i] : CMatrix());
         CAabb3D own;
         parts[i]->getBounds(&own);
-        const CBounds3D placed = boundsFromAabb(aabbFromObb(transformAabbToObb(parts_[i].placement, own)));
+        const CBounds3D placed = boundsFromAabb(aabbFromObb(transformAabbToObb(parts_.back().placement, own)));
         whole = whole ? CBounds3D{minimum(whole->min, placed.min), maximum(whole->max, placed.max)} : placed;
     }
     if (whole) bounds_ = aabbFromBounds(*whole);

@@ -137,6 +137,11 @@ IAuxGeomSphere* CAuxGeometryManager::createSphere(float radius, uint32_t tessell
     });
 }
 
+IAuxGeometry* CAuxGeometryManager::unitSphere() {
+    if (!unitSphere_) unitSphere_.reset(createSphere(1, 8));
+    return unitSphere_.get();
+}
+
 IAuxGeomBox* CAuxGeometryManager::createBox(const CVector3& halfExtents) {
     return orNull([&] {
         return new CAuxGeomD3D<IAuxGeomBox>(

@@ -46,6 +46,8 @@ public:
                                    uint32_t groupCount, const uint32_t* groupSizes) override;
     IAuxGeometryEdges* createCircles(float radius, uint32_t segments) override;
 
+    // For drawings, which need one again and again. Null when it cannot be created.
+    IAuxGeometry* unitSphere();
     // For the sphere that asks for it.
     IAuxGeomMesh* createCubeTextureMesh(const ShapeGeometry& sphere, uint64_t texture);
 
@@ -62,6 +64,7 @@ private:
     CVBManager& vertexBuffers_;
     CIBManager& indexBuffers_;
     CTextureLibrary& textures_;
+    ReleasePtr<IAuxGeometry> unitSphere_;
 };
 
 }  // namespace renderer

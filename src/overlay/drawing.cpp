@@ -81,27 +81,24 @@ void CDrawing::drawLineFan(const CVector3* points, uint32_t count, const ColorRG
 }
 
 void CDrawing::drawSphere(const Sphere& sphere, const ColorRGB& color, DepthMode depth) {
-    const ReleasePtr<IAuxGeometry> shape(shapes_.createSphere(sphere.radius, 8));
+    IAuxGeometry* shape = shapes_.unitSphere();
     if (!shape) return;
     const ScopedDepthMode depthState(device_, depth);
-    CMatrix world;
-    world.rows[3] = sphere.center;
-    shape->draw(this, color, world, true);
+    const float radius = sphere.radius;
+    shape->draw(this, color, {{{radius, 0, 0}, {0, radius, 0}, {0, 0, radius}, sphere.center}}, true);
 }
 
 void CDrawing::drawObbCorners(const CObb3D& box, const ColorRGB& color, float fraction, DepthMode depth) {
-    for (const float x : {-1.0f, 1.0f}) {
-        for (const float y : {-1.0f, 1.0f}) {
-            for (const float z : {-1.0f, 1.0f}) {
-                const CVector3 sides[] = {box.axes[0] * (x * box.extents.x), box.axes[1] * (y * box.extents.y),
-                                          box.axes[2] * (z * box.extents.z)};
-                const CVector3 corner = box.center + sides[0] + sides[1] + sides[2];
-                const CVector3 fan[] = {corner, corner - sides[0] * fraction, corner - sides[1] * fraction,
-                                        corner - sides[2] * fraction};
-                drawLineFan(fan, 3, color, depth);
-            }
+    const std::array<CVector3, 8> corners = getObbCorners(box);
+    CVector3 lines[48];
+    CVector3* end = lines;
+    for (unsigned corner = 0; corner < 8; ++corner) {
+        for (const unsigned next : {corner ^ 4, corner ^ 2, corner ^ 1}) {
+            *end++ = corners[corner];
+            *end++ = corners[corner] + (corners[next] - corners[corner]) * (fraction / 2);
         }
     }
+    drawLines(lines, 24, color, depth);
 }
 
 void CDrawing::drawTriangle(const CVector3& a, const CVector3& b, const CVector3& c, const ColorRGB& color,

@@ -56,7 +56,8 @@ void CCamera::getRay(CRay3D* ray, float x, float y) {
 
 bool CCamera::isPointVisible(const CVector3& point) {
     const auto [x, y, z, w] = transformVector4({point.x, point.y, point.z, 1}, viewProjection());
-    return 0 < z / w && z / w < 1 && isInside(x, w) && isInside(y, w);
+    // Far behind the camera the depth alone looks like one in front of it.
+    return w > 0 && 0 < z / w && z / w < 1 && isInside(x, w) && isInside(y, w);
 }
 
 bool CCamera::isDirectionVisible(const CVector3& direction) {

@@ -7,6 +7,8 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
 using namespace renderer;
 using namespace std::string_literals;
 
@@ -117,6 +119,24 @@ TEST_F(CustomCache, IsSharedByTwoRenderers) {
     for (const char* key : {"a", "b", "c"}) ASSERT_TRUE(third.find(1, key)) << key;
     EXPECT_EQ(*third.find(1, "b"), "of the second");
     EXPECT_EQ(*third.find(1, "c"), "of the first again");
+}
+
+TEST_F(CustomCache, KeepsWhatTwoRenderersAddAtOnce) {
+    CDBCustom first = openCustom(), second = openCustom();
+    const auto addMany = [](CDBCustom& cache, const std::string& who) {
+        for (int i = 0; i < 200; ++i) cache.addEntry(1, who + std::to_string(i), who);
+    };
+    auto other = std::async(std::launch::async, addMany, std::ref(second), "second");
+    addMany(first, "first");
+    other.get();
+    const CDBCustom all = openCustom();
+    for (const std::string who : {"first", "second"}) {
+        for (int i = 0; i < 200; ++i) {
+            const std::string* value = all.find(1, who + std::to_string(i));
+            ASSERT_TRUE(value) << who << i;
+            ASSERT_EQ(*value, who) << i;
+        }
+    }
 }
 
 // The numbers in one file mean something else once another one has begun anew.

@@ -188,7 +188,7 @@ TEST(Renderer, StartsWhenNobodyElseMakesTheCaches) {
     host.files.getNativePath(u"cache", &holder);
     const std::filesystem::path caches = platform::nativePath(path);
     std::filesystem::create_directory(caches);
-    auto other = std::make_unique<platform::FolderLock>(caches);
+    auto other = std::make_unique<platform::FileLock>(caches);
     auto start = std::async(std::launch::async, [&] { return host.createRenderer() != nullptr; });
     EXPECT_EQ(start.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
     other.reset();

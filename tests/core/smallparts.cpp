@@ -52,6 +52,7 @@ TEST(InstanceArray, FollowsTheSceneRendersThatExist) {
     ASSERT_EQ(instances.size(), 3u);
     EXPECT_EQ(instances[1], nullptr);
     EXPECT_EQ(instances[2]->identifier, 12u);
+    EXPECT_EQ(instances[3], nullptr);
     source.count = 1;
     instances.rebuild(source, create);
     EXPECT_EQ(living, 1);

@@ -81,6 +81,9 @@ TEST(VertexDeclarations, AreExtendedByStreamsWhileThereIsRoom) {
 
     EXPECT_FALSE(manager.getExtendedDeclaration(base, 7, 0)) << "two of eight sets are taken";
     EXPECT_FALSE(manager.getExtendedDeclaration(base, 0xFFFFFFFF, 2));
+    for (uint8_t i = 0; i < 12; ++i) desc.addElement(20 + i * 4, D3DDECLTYPE_D3DCOLOR, D3DDECLUSAGE_COLOR, i);
+    EXPECT_TRUE(manager.getExtendedDeclaration(manager.getDeclaration(desc), 2, 0).get());
+    EXPECT_FALSE(manager.getExtendedDeclaration(manager.getDeclaration(desc), 3, 0)) << "14 of 16 elements are taken";
 }
 
 // Who looks for video memory has all objects built again, and they ask for declarations too.

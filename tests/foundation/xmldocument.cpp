@@ -78,6 +78,13 @@ TEST(XmlDocument, IsWrittenWithItsLayout) {
               "<a x=\"1\" y=\"3\">\n\tone\n\ttwo\n</a>");
 }
 
+TEST(XmlDocument, IsWrittenWithTextsThatHostsCutInHalf) {
+    auto root = std::make_unique<xml::CXmlNodeElement>(u"a");
+    root->setAttribute(u"name", WText{u'x', 0xD83D});
+    const std::string file = xml::writeDocument({std::move(root)});
+    EXPECT_EQ(*xml::parseText(file).root->findNamedEntry(u"name"), u"x\ufffd");
+}
+
 TEST(XmlDocument, WhatCannotBeWrittenIsToldBeforeAFileIsTouched) {
     const auto document = xml::parseText("<a>\xe9</a>");
     try {

@@ -1,14 +1,13 @@
 #include "host/filesystem.h"
 
+#include "fulldisk.h"
 #include "host/layeredfilesystem.h"
 #include "host/owned.h"
 #include "scratch.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <system.h>
 
-#include <csignal>
 #include <fstream>
 
 using host::owned;
@@ -114,19 +113,24 @@ TEST_F(FolderFileSystem, ReplacesAFileOnlyWhenTheNewOneIsComplete) {
     EXPECT_EQ(owned(files().list(u"Tex", u"*"))->count(), 1u) << "something was left behind";
 }
 
+TEST_F(FolderFileSystem, KeepsApartWhatTwoWriteAtOnce) {
+    const auto first = owned(files().openWriter(u"Tex/Wall.tex", true));
+    const auto second = owned(files().openWriter(u"Tex/Wall.tex", true));
+    EXPECT_TRUE(first->write("stone wall", 10) && second->write("wood", 4));
+    EXPECT_TRUE(first->flush());
+    EXPECT_EQ(read(u"Tex/Wall.tex"), "stone wall");
+    EXPECT_TRUE(second->flush());
+    EXPECT_EQ(read(u"Tex/Wall.tex"), "wood");
+}
+
 TEST_F(FolderFileSystem, ReportsAFullDisk) {
-    const auto signal = std::signal(SIGXFSZ, SIG_IGN);
-    rlimit usual;
-    getrlimit(RLIMIT_FSIZE, &usual);
-    const rlimit small{100'000, usual.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &small);
+    std::optional<FullDisk> disk(100'000);
     const auto writer = owned(files().openWriter(u"Tex/Wall.tex", true));
     const std::string much(150'000, 'x');
     bool written = true;
     for (size_t i = 0; i < much.size(); i += 100) written &= writer->write(&much[i], 100);
     const bool flushed = writer->flush();
-    setrlimit(RLIMIT_FSIZE, &usual);
-    std::signal(SIGXFSZ, signal);
+    disk.reset();
     EXPECT_FALSE(flushed);
     EXPECT_FALSE(writer->flush()) << "the missing part does not come back";
     EXPECT_EQ(read(u"Tex/Wall.tex"), "bricks");

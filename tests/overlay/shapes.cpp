@@ -25,6 +25,17 @@ protected:
 
     ReleasePtr<CDrawing> startDrawing() { return ReleasePtr<CDrawing>(new CDrawing(nullptr, manager, camera)); }
 
+    // The drawing calls that reach the device.
+    std::string drawsOf(const std::function<void()>& draw) {
+        kit.device.takeCalls();
+        draw();
+        std::string text;
+        for (const std::string& call : kit.device.takeCalls()) {
+            if (call.starts_with("Draw")) text += call;
+        }
+        return text;
+    }
+
     OverlayKit kit;
     TestCamera camera{1.5f};
     std::unique_ptr<CTextureLibrary> library = openLibrary();
@@ -37,6 +48,22 @@ private:
         kit.host.write("tex/library.xml", "<TextureLibrary><Texture ID='RS' Filename='cube'/></TextureLibrary>");
         return std::make_unique<CTextureLibrary>(*kit.textures, nullptr, [] {});
     }
+};
+
+// One face, then two, of a square with a middle.
+struct GroupedMesh final : ISimpleMesh {
+    CVector3 vertices[5] = {{0, 0, 0}, {0, 1, 0}, {1, 1, 0}, {1, 0, 0}, {0.5f, 0.5f, 0}};
+    uint32_t faces[9] = {0, 1, 4, 1, 2, 4, 2, 3, 4};
+    uint32_t groups[2] = {1, 2};
+
+    void* query(uint32_t) override { return nullptr; }
+    uint32_t getFaceCount() override { return 3; }
+    const uint32_t* getFaces() override { return faces; }
+    uint32_t getVertexCount() override { return 5; }
+    const CVector3* getVertices() override { return vertices; }
+    uint32_t getGroupCount() override { return 2; }
+    const uint32_t* getGroupFaceCounts() override { return groups; }
+    uint32_t getGroupOfFace(uint32_t face) override { return face > 0; }
 };
 
 class ShapePictures : public Shapes {
@@ -123,10 +150,10 @@ TEST_F(Shapes, HaveTheirBounds) {
 
 TEST_F(Shapes, ArePickedByFacesAndByEdges) {
     const ReleasePtr<IAuxGeometry> box(manager.createBox({1, 1, 1})), capsule(manager.createCapsule(1, 4, 8));
-    const CMatrix placements[] = {{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {10, 0, 0}}},
-                                  {{{0, 0, 1}, {0, 1, 0}, {-1, 0, 0}, {10, 0, 9}}}};
-    IAuxGeometry* parts[] = {manager.createBox({1, 1, 1}), manager.createBox({1, 1, 3})};
-    const ReleasePtr<IAuxGeometry> both(manager.createComplex(2, parts, placements));
+    const CMatrix placements[] = {
+        {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {10, 0, 0}}}, {}, {{{0, 0, 1}, {0, 1, 0}, {-1, 0, 0}, {10, 0, 9}}}};
+    IAuxGeometry* parts[] = {manager.createBox({1, 1, 1}), manager.createSphere(1, 0), manager.createBox({1, 1, 3})};
+    const ReleasePtr<IAuxGeometry> both(manager.createComplex(3, parts, placements));
     const struct {
         const char* name;
         IAuxGeometry* shape;
@@ -153,6 +180,19 @@ TEST_F(Shapes, ArePickedByFacesAndByEdges) {
     }
 }
 
+TEST_F(Shapes, KeepTheGroupsOfTheirMesh) {
+    GroupedMesh mesh;
+    const ReleasePtr<IAuxGeometry> grouped(manager.createMeshFromSimpleMesh(&mesh));
+    const ReleasePtr<IAuxGeometry> whole(manager.createMeshFromBaseMesh(&mesh));
+    const ReleasePtr<CDrawing> drawing = startDrawing();
+    EXPECT_EQ(drawsOf([&] { grouped->drawSubset(1, drawing.get(), white, {}, false); }),
+              "DrawIndexedPrimitive 4 0 3 6 3 2");
+    EXPECT_EQ(drawsOf([&] { grouped->drawSubset(2, drawing.get(), white, {}, false); }), "");
+    EXPECT_EQ(drawsOf([&] { whole->draw(drawing.get(), white, {}, false); }), "DrawIndexedPrimitive 4 0 0 9 0 3");
+    mesh.faces[8] = 5;
+    EXPECT_EQ(manager.createMeshFromBaseMesh(&mesh), nullptr);
+}
+
 TEST_F(Shapes, EdgesComeInGroups) {
     CEdgeMeshBuilder triangle, square;
     triangle.points = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
@@ -162,18 +202,9 @@ TEST_F(Shapes, EdgesComeInGroups) {
     IEdgeMesh* meshes[] = {&triangle, &square};
     const ReleasePtr<IAuxGeometryEdges> edges(manager.createEdgesFromMeshes(2, meshes));
     const ReleasePtr<CDrawing> drawing = startDrawing();
-    const auto draws = [&](auto&& draw) {
-        kit.device.takeCalls();
-        draw();
-        std::string text;
-        for (const std::string& call : kit.device.takeCalls()) {
-            if (call.starts_with("Draw")) text += call;
-        }
-        return text;
-    };
-    EXPECT_EQ(draws([&] { edges->draw(drawing.get(), white, {}); }), "DrawIndexedPrimitive 2 0 0 7 0 7");
-    EXPECT_EQ(draws([&] { edges->drawGroup(1, drawing.get(), white, {}); }), "DrawIndexedPrimitive 2 0 0 7 6 4");
-    EXPECT_EQ(draws([&] { edges->drawGroup(2, drawing.get(), white, {}); }), "");
+    EXPECT_EQ(drawsOf([&] { edges->draw(drawing.get(), white, {}); }), "DrawIndexedPrimitive 2 0 0 7 0 7");
+    EXPECT_EQ(drawsOf([&] { edges->drawGroup(1, drawing.get(), white, {}); }), "DrawIndexedPrimitive 2 0 0 7 6 4");
+    EXPECT_EQ(drawsOf([&] { edges->drawGroup(2, drawing.get(), white, {}); }), "");
     float distance = 0;
     EXPECT_TRUE(edges->pick({{5.5f, 0.01f, -4}, {0, 0, 1}}, &distance));
     EXPECT_NEAR(distance, 4, 1e-3f);
@@ -222,6 +253,18 @@ TEST_F(Shapes, PutFixedStatesBack) {
         device.GetRenderState(state, &now);
         EXPECT_EQ(now, after) << "render state " << state;
     }
+}
+
+TEST_F(ShapePictures, ShowWireSpheresWhereTheyAre) {
+    const ReleasePtr<CDrawing> drawing = startDrawing();
+    const ReleasePtr<IAuxGeometry> shape(manager.createSphere(1.25f, 8));
+    kit.clear();
+    drawing->drawSphere({{0.5f, 0, 1}, 1.25f}, white, DepthMode::noTest);
+    const Picture picture = kit.picture();
+    kit.clear();
+    kit.device.device()->SetRenderState(D3DRS_ZENABLE, FALSE);
+    shape->draw(drawing.get(), white, {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0.5f, 0, 1}}}, true);
+    EXPECT_TRUE(matches(picture, kit.picture(), {.outliers = 0.001}));
 }
 
 TEST_F(ShapePictures, ShowAllKinds) {

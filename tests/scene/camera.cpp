@@ -43,9 +43,10 @@ TEST(Camera, TellsWhatIsVisible) {
         CVector3 offset;  // from the camera
         bool point, direction;
     } cases[] = {
-        {{1, 0, 0}, true, true},      {{0.05f, 0, 0}, false, true},   {{5, 4.9f, 0}, true, true},
-        {{5, 5.1f, 0}, false, false}, {{5, 0, 5.1f}, false, false},   {{-5, 0, 0}, false, false},
-        {{0, 1, 0}, false, false},    {{5000, 0, -4000}, true, true},  // behind the far distance
+        {{1, 0, 0}, true, true},       {{0.05f, 0, 0}, false, true},   {{5, 4.9f, 0}, true, true},
+        {{5, 5.1f, 0}, false, false},  {{5, 0, 5.1f}, false, false},   {{-5, 0, 0}, false, false},
+        {{0, 1, 0}, false, false},     {{5000, 0, -4000}, true, true},  // behind the far distance
+        {{-5000, 0, 0}, false, false},
     };
     for (const auto& [offset, point, direction] : cases) {
         EXPECT_EQ(camera.isPointVisible(CVector3{1, 2, 3} + offset), point) << offset.x << " " << offset.y;

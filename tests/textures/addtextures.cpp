@@ -1,5 +1,6 @@
 #include "damage.h"
 #include "foundation/streams.h"
+#include "fulldisk.h"
 #include "textures/texturekit.h"
 #include "textures/texturelibrary.h"
 
@@ -246,9 +247,9 @@ TEST(SavedLibrary, ToleratesWhatHostsDoWhenTheyHearOfChanges) {
     EXPECT_EQ(kit.library->addColor(0, &image, u"unwanted"), removed);
 
     int savings = 0;
+    std::optional<FullDisk> disk;
     kit.library = std::make_unique<CTextureLibrary>(*kit.textures, &kit.builder, [&] {
-        std::error_code isThere;
-        std::filesystem::create_symlink("/dev/full", kit.host.folder / "tex/library.xml.new", isThere);
+        if (!disk) disk.emplace(0);
         if (++savings < 10) kit.library->save();
     });
     kit.library->addColor(0, &image, u"a");

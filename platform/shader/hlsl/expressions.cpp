@@ -366,6 +366,7 @@ const Type* Expressions::parameterType(char letter, const Type* common, Base bas
         case 'v': return numericType(base, common->rows, common->columns);
         case 's': return vectorType(base, 1);
         case 'b': return vectorType(Base::Bool, 1);
+        case 'B': return numericType(Base::Bool, common->rows, common->columns);
         case 'S': return &samplerType;
         case 't': return numericType(base, common->columns, common->rows);
         case 'i': return vectorType(Base::Int, 4);

@@ -1,7 +1,9 @@
 #include "shader/hlsl/intrinsics.h"
 
 #include <array>
+#include <cmath>
 #include <iterator>
+#include <limits>
 #include <numbers>
 #include <string_view>
 
@@ -157,6 +159,20 @@ Value anyOrAll(Values& on, In x, bool all) {
     return result;
 }
 
+// What a division by zero gives, and the logarithm of zero, counts as infinite: authors look for them so.
+Value isInfinite(Values& on, In x) {
+    return on.greaterEqual(on.absolute(x[0]), on.literal(std::numeric_limits<float>::max()));
+}
+
+Value isFinite(Values& on, In x) {
+    return on.greaterEqual(on.literal(std::nextafter(std::numeric_limits<float>::max(), 0.0f)), on.absolute(x[0]));
+}
+
+// No comparison holds for what is no number.
+Value isNoNumber(Values& on, In x) {
+    return on.less(on.add(on.number(isInfinite(on, x)), on.number(isFinite(on, x))), on.literal(1));
+}
+
 template <TextureShape shape, TextureRead read>
 Value sample(Values& on, In x, Out) {
     return on.sample(x[0], shape, read, x[1], x + 2);
@@ -213,6 +229,9 @@ constexpr Intrinsic intrinsics[] = {
         y[0] = on.add(on.floor(on.function(Op::Logarithm, x[0])), on.literal(1));
         return on.multiply(x[0], on.function(Op::Exponent, on.negate(y[0]))); }},
     {"fwidth",      "n:n",    [](Values& on, In x, Out) { return on.add(on.absolute(on.function(Op::Ddx, x[0])), on.absolute(on.function(Op::Ddy, x[0]))); }},
+    {"isfinite",    "B:n",    [](Values& on, In x, Out) { return isFinite(on, x); }},
+    {"isinf",       "B:n",    [](Values& on, In x, Out) { return isInfinite(on, x); }},
+    {"isnan",       "B:n",    [](Values& on, In x, Out) { return isNoNumber(on, x); }},
     {"ldexp",       "n:nn",   [](Values& on, In x, Out) { return on.multiply(x[0], on.function(Op::Exponent, x[1])); }},
     {"length",      "s:v",    [](Values& on, In x, Out) { return on.root(on.dot(x[0], x[0])); }},
     {"lerp",        "n:nnn",  [](Values& on, In x, Out) { return on.add(on.multiply(x[2], on.subtract(x[1], x[0])), x[0]); }},

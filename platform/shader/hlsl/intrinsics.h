@@ -10,7 +10,8 @@ namespace shader::hlsl {
 //   v  a vector of any one length                     s  a single number
 //   2 3 4  a vector of that length                    S  a sampler
 //   o  a result that is written to the argument, of shape n
-//   b  a truth value                                  0  nothing
+//   b  a truth value                                  B  one for each number of shape n
+//   0  nothing
 //   t  shape n with rows and columns exchanged        T  a texture's colour
 //   i  four integers
 // Arguments of shape n, a or v are brought to one shape before.

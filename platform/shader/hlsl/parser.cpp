@@ -156,7 +156,15 @@ void Parser::declare(Variable* variable) {
     known.depth = depth_;
 }
 
+void Parser::declareType(Name name, const Type* type) {
+    Meaning& known = meaning(name);
+    if (depth_) hiddenTypes_.push_back({name, known.type, depth_});
+    known.type = type;
+}
+
 void Parser::closeBlock() {
+    for (; !hiddenTypes_.empty() && hiddenTypes_.back().within == depth_; hiddenTypes_.pop_back())
+        meanings_[hiddenTypes_.back().name].type = hiddenTypes_.back().type;
     while (!hidden_.empty() && meanings_[hidden_.back().name].depth == depth_) {
         const Hidden& hidden = hidden_.back();
         meanings_[hidden.name].variable = hidden.variable;
@@ -191,14 +199,7 @@ void Parser::declaration() {
         skipBraces();
         return;
     }
-    if (acceptWord(Word::Typedef)) {
-        qualifiers();
-        const Type* const base = type();
-        const Name name = expectName("the new type's name");
-        meaning(name).type = lengths(base);
-        expect(Mark::Semicolon, "after the type's name");
-        return;
-    }
+    if (acceptWord(Word::Typedef)) return typeName();
     const Qualifiers before = qualifiers();
     uint8_t samplerType = 0;
     const Type* const base = type(&samplerType);
@@ -215,6 +216,14 @@ void Parser::declaration() {
         syntax_.globals.push_back(global);
     } while (accept(Mark::Comma));
     expect(Mark::Semicolon, "after the declaration");
+}
+
+void Parser::typeName() {
+    qualifiers();
+    const Type* const base = type();
+    const Name name = expectName("the new type's name");
+    declareType(name, lengths(base));
+    expect(Mark::Semicolon, "after the type's name");
 }
 
 Parser::Qualifiers Parser::qualifiers() {
@@ -298,7 +307,7 @@ const Type* Parser::structure() {
             const Place place = current().place;
             Member member{expectName("a member's name"), lengths(base), size, {}, before.rowMajor, place};
             annotations(member.semantic, nullptr);
-            if (member.type->size == 0) messages_.error(place, "a member needs a type with a value");
+            if (!member.type->hasValue()) messages_.error(place, "a member needs a type with a value");
             if (std::ranges::find(members, member.name, &Member::name) != members.end()) {
                 messages_.error(place, make_.quoted(member.name) + " is declared twice");
             }
@@ -311,7 +320,7 @@ const Type* Parser::structure() {
     Struct* const structure = arena_.make<Struct>(name, copyList(arena_, members));
     const Type* const result =
         arena_.make<Type>(Base::Struct, uint8_t(0), uint8_t(0), size, nullptr, static_cast<const Struct*>(structure));
-    if (name) meaning(name).type = result;
+    if (name) declareType(name, result);
     return result;
 }
 
@@ -399,7 +408,7 @@ Variable* Parser::variable(const Type* type, const Qualifiers& qualifiers, Stora
         }
     } else if (accept(Mark::Assign)) {
         variable->initial = initial(*variable);
-    } else if (variable->type->size == 0) {
+    } else if (!variable->type->hasValue()) {
         messages_.error(variable->place, make_.quoted(variable->name) + " has a type without a value");
     }
     declare(variable);
@@ -465,7 +474,7 @@ Variable* Parser::parameter() {
     variable->output = before.output;
     annotations(variable->semantic, &variable->registerIndex);
     if (accept(Mark::Assign)) variable->initial = initial(*variable);
-    if (variable->type->size == 0) messages_.error(variable->place, "a parameter needs a type with a value");
+    if (!variable->type->hasValue()) messages_.error(variable->place, "a parameter needs a type with a value");
     return variable;
 }
 
@@ -567,6 +576,9 @@ Expression* Parser::unary() {
     if (accept(Mark::Minus)) return make_.negate(unary(), place);
     if (accept(Mark::Plus)) return unary();
     if (accept(Mark::Not)) return make_.invert(unary(), place);
+    if (accept(Mark::Tilde)) {
+        return make_.binary(Operation::BitXor, unary(), make_.literal(Base::Int, -1, place), place);
+    }
     if (accept(Mark::PlusPlus)) return make_.step(true, false, unary(), place);
     if (accept(Mark::MinusMinus)) return make_.step(false, false, unary(), place);
     if (is(Mark::LeftParen)) {

@@ -27,6 +27,11 @@ private:
         Variable* variable;
         uint32_t depth;
     };
+    struct HiddenType {
+        Name name;
+        const Type* type;
+        uint32_t within;  // the depth of the block that hides it
+    };
     // What stands before a type.
     struct Qualifiers {
         bool constant = false, isStatic = false, uniform = false, rowMajor = false, input = false, output = false;
@@ -49,10 +54,12 @@ private:
 
     Meaning& meaning(Name name);
     void declare(Variable* variable);
+    void declareType(Name name, const Type* type);
     void openBlock() { ++depth_; }
     void closeBlock();
 
     void declaration();
+    void typeName();  // after `typedef`
     Qualifiers qualifiers();
     const Type* type(uint8_t* samplerType = nullptr);
     const Type* findType() const;
@@ -100,6 +107,7 @@ private:
     bool rowMajor_;
     std::vector<Meaning> meanings_;
     std::vector<Hidden> hidden_;
+    std::vector<HiddenType> hiddenTypes_;
     uint32_t depth_ = 0;
     int nesting_ = 0;
     const Type* result_ = nullptr;  // of the function that is read

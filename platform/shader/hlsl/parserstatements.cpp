@@ -103,7 +103,10 @@ Statement* Parser::statement() {
 
 Statement* Parser::locals() {
     const Place place = current().place;
-    if (acceptWord(Word::Typedef)) fail("types are defined outside of functions");
+    if (acceptWord(Word::Typedef)) {
+        typeName();
+        return make(StatementKind::Declarations, place);
+    }
     const Qualifiers before = qualifiers();
     uint8_t samplerType = 0;
     const Type* const base = type(&samplerType);

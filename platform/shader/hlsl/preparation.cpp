@@ -87,9 +87,9 @@ void Generation::declareSamplers() {
     }
 }
 
-// A declaration has four bits for it.
+// A declaration has four bits for it. Who only asks what a shader reads may go on in the four after them.
 void Generation::checkUsageIndex(uint8_t index) {
-    if (index > 15) messages_.limit("semantics are numbered from 0 to 15");
+    if (index > 15 && validate_) messages_.limit("semantics are numbered from 0 to 15");
 }
 
 void Generation::declareInputs() {

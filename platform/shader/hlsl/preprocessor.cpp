@@ -18,7 +18,13 @@ constexpr int deepestNesting = 100;  // of macro calls in the arguments of macro
 }  // namespace
 
 Preprocessor::Preprocessor(Names& names, Messages& messages, ID3DXInclude* include)
-    : names_(names), messages_(messages), include_(include), defined_(names.intern("defined")) {}
+    : names_(names),
+      messages_(messages),
+      include_(include),
+      defined_(names.intern("defined")),
+      line_(names.intern("__LINE__")) {
+    add(line_, std::make_unique<Macro>());
+}
 
 void Preprocessor::define(const char* name, const char* definition) {
     const Name key = names_.intern(name);
@@ -26,8 +32,12 @@ void Preprocessor::define(const char* name, const char* definition) {
     Lexer lexer(definition ? definition : "", file, names_, messages_);
     auto macro = std::make_unique<Macro>();
     for (Token token = lexer.next(); !token.is(Mark::End); token = lexer.next()) macro->body.push_back(token);
-    if (key >= macros_.size()) macros_.resize(key + 64);
-    macros_[key] = macro.get();
+    add(key, std::move(macro));
+}
+
+void Preprocessor::add(Name name, std::unique_ptr<Macro> macro) {
+    if (name >= macros_.size()) macros_.resize(names_.count() + 64);
+    macros_[name] = macro.get();
     allMacros_.push_back(std::move(macro));
 }
 
@@ -92,6 +102,12 @@ void Preprocessor::expand(Token token, std::vector<Token>& out) {
     Macro* const macro = find(token.name);
     if (macro->active) token.final = true;
     if (token.final) {
+        out.push_back(token);
+        return;
+    }
+    if (token.name == line_) {
+        token.mark = Mark::Integer;
+        token.integer = token.place.line;
         out.push_back(token);
         return;
     }
@@ -319,9 +335,7 @@ void Preprocessor::defineMacro() {
         macro->body.push_back(token);
     }
     macro->parameters = static_cast<uint32_t>(parameters.size());
-    if (name >= macros_.size()) macros_.resize(names_.count() + 64);
-    macros_[name] = macro.get();
-    allMacros_.push_back(std::move(macro));
+    add(name, std::move(macro));
 }
 
 void Preprocessor::includeFile(Place place, const void* parent) {

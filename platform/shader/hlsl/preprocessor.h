@@ -56,6 +56,7 @@ private:
     Token quote(const std::vector<Token>& tokens, Place place);
     std::string spell(const Token& token) const;
     void push(const std::vector<Token>& tokens, Macro* macro, Place place);
+    void add(Name name, std::unique_ptr<Macro> macro);
     Macro* find(Name name) const { return name < macros_.size() ? macros_[name] : nullptr; }
 
     void directive(const void* data);
@@ -84,6 +85,7 @@ private:
     int nesting_ = 0;
     int depth_ = 0;
     Name defined_;
+    Name line_;  // __LINE__, whose value is where it stands
     std::optional<bool> rowMajor_;
 };
 

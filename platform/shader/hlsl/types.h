@@ -31,6 +31,8 @@ struct Type {
     bool isSampler() const { return base == Base::Sampler && !element; }
     bool isSamplers() const { return isSampler() || (element && element->isSamplers()); }
     uint32_t count() const { return size / element->size; }
+    // A struct has one even when all its members are gone: texts leave out what they don't need.
+    bool hasValue() const { return size || (structure && !element); }
 };
 
 struct Semantic {

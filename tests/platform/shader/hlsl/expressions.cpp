@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
 #include <sstream>
 
 #include "shaderrunner.h"
@@ -67,7 +68,7 @@ const Case cases[] = {
     {"float4((int)3.7, (int)b.y, (int)(b.z * 1.4), (int)-2.5)", {3, -1, 2, -2}},
     {"float4(i * 0.5, i + 0.5, 7 / 2, 7 / 2.0)", {3.5, 7.5, 3, 3.5}},
     {"float4((int)(a.x * -1.5), (int)(a.y * 1.49), i - 10, -j)", {-1, 2, -3, 2}},
-    {"float4(0x10, 1 << 3, 6 & 3, 6 | 1)", {16, 8, 2, 7}},
+    {"float4(0x10, 1 << 3, 6 & ~4, 6 | 1)", {16, 8, 2, 7}},
     // numbers as they are written
     {"float4(1e-05 * 100000, 1.5f, 0.5h, .25)", {1, 1.5, 0.5, 0.25}},
     {"float4(1.23457e+06 / 1000000, 5e-1, 3., 2)", {1.23457f, 0.5, 3, 2}},
@@ -153,6 +154,10 @@ const Case cases[] = {
     {"D3DCOLORtoUBYTE4(a / 255.001953)", {3, 2, 1, 4}},
     // a product with zero is zero, whatever the other factor
     {"float4(z * (1 / z), z * log(z), 0, 0)", {0, 0, 0, 0}},
+    // a division by zero counts as infinite
+    {"float4(isinf(1 / z), isfinite(1 / z), isnan(1 / z), 0)", {1, 0, 0, 0}},
+    {"float4(isinf(2 / z), isfinite(2 / z), isnan(2 / z), 0)", {1, 0, 0, 0}},
+    {"isfinite(b) && !isinf(b) ? 1 : isnan(b)", {1, 1, 1, 1}},
     // indices
     {"float4(list[2], list[i - 5], a[1], b[3])", {30, 30, 2, 0.25}},
     {"float4(list[(int)s], list[j + 2], a[(int)s - 1], 0)", {40, 10, 3, 0}},
@@ -192,6 +197,8 @@ const Case statements[] = {
     {"r = 1; float4 t = (r.x = 5, r); r = t + 1;", {6, 2, 2, 2}},
     {"bool f = a.x > 0; bool g = f && a.y < 0; if (g) f = false; r = float4(f, g, f ? 2 : 3, 0);", {1, 0, 2, 0}},
     {"{; r = a; }; ;", {1, 2, 3, 4}},
+    {"\n#line 40\nr = __LINE__;", {40, 40, 40, 40}},
+    {"typedef float2 T; T t = a.xy; { typedef float T[2]; T u = {5, 6}; r = u[1]; } T v = t * 2; r.xy = v;", {2, 4, 6, 6}},
     {"DWORD k = 2.5; dword VECTOR = 3; MATRIX t = 0; t[1] = a; unsigned int n = 1; r = t[1] * k + VECTOR + n;", {6, 8, 10, 12}},
 };
 
@@ -278,6 +285,18 @@ void check(const Case& test, const std::string& body, const std::vector<std::str
 
 TEST(HlslExpressions, HaveTheirValues) {
     for (const Case& test : cases) check(test, std::string("r = ") + test.text + ";");
+}
+
+TEST(HlslExpressions, TellWhatIsNoNumber) {
+    constexpr float infinity = std::numeric_limits<float>::infinity();
+    for (const std::string& profile : allProfiles) {
+        const std::string body = "r = isnan(odd) * 4 + isinf(odd) * 2 + isfinite(odd);";
+        ShaderRunner shader("float4 odd;" + textOf(body, profile, false), profile);
+        ASSERT_TRUE(shader.compiled()) << shader.messages();
+        shader.set("odd", {{std::nanf(""), -infinity, 1e38f, infinity}});
+        const auto value = profile[0] == 'p' ? shader.run() : shader.run(D3DDECLUSAGE_TEXCOORD, 0);
+        EXPECT_EQ(value, (ShaderRunner::Float4{4, 2, 1, 2})) << profile;
+    }
 }
 
 TEST(HlslStatements, HaveTheirValues) {

@@ -89,6 +89,17 @@ TEST(HlslGenerated, CompilesForItsProfiles) {
     }
 }
 
+// The renderer leaves out the inputs that a shader does not read, also when that is all of them.
+TEST(HlslGenerated, MayReadNothing) {
+    ShaderRunner shader(
+        "struct PS_INPUT {\n};\n"
+        "half4 calcColor(const PS_INPUT inp) { return half4(1, 2, 3, 4); }\n"
+        "half4 main(const PS_INPUT inp): COLOR { return calcColor(inp); }",
+        "ps_2_0");
+    ASSERT_TRUE(shader.compiled()) << shader.messages();
+    EXPECT_EQ(shader.run(), (ShaderRunner::Float4{1, 2, 3, 4}));
+}
+
 // 200 registers of bones are more than the oldest profile has: the renderer then takes the next one.
 TEST(HlslGenerated, SkinningNeedsMoreConstantsThanTheOldestProfileHas) {
     const ShaderRunner shader(readShader("generated/position_skinned.vs"), "vs_1_1");

@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "shader/interface.h"
 #include "shaderrunner.h"
 
 // What a profile refuses shapes the picture: the renderer then splits a pass or takes the next profile.
@@ -115,11 +116,13 @@ TEST(HlslLimits, AreThoseOfTheProfile) {
 
 // One compilation asks only whether the text is right, and what it reads.
 TEST(HlslLimits, DoNotCountWithoutValidation) {
-    for (const std::string& text : {arithmetic(600), samplers(16), constants(230), inputs(16, 14), chain(20)}) {
+    for (const std::string& text : {arithmetic(600), samplers(16), constants(230), inputs(16, 18), chain(20)}) {
         const ShaderRunner shader(text, "ps_3_0", D3DXSHADER_SKIPVALIDATION);
         EXPECT_TRUE(shader.compiled()) << shader.messages();
     }
     EXPECT_FALSE(ShaderRunner("float4 main() : COLOR { return x; }", "ps_3_0", D3DXSHADER_SKIPVALIDATION).compiled());
+    const ShaderRunner many(inputs(16, 18), "ps_3_0", D3DXSHADER_SKIPVALIDATION);
+    EXPECT_EQ(shader::findInputs(many.program()).back().usageIndex, 17);
 }
 
 // What nobody reads is gone before anything is counted.
