@@ -403,7 +403,10 @@ std::optional<Register> findExcess(const Program& program) {
     };
     for (const Instruction& instruction : program.instructions) {
         const InstructionInfo& info = describe(instruction, program.model);
-        if (info.hasDestination() && exceeds(instruction.destination.reg, 0)) return instruction.destination.reg;
+        const bool unheardOf = instruction.declaration.usageIndex > 15;
+        if (info.hasDestination() && (unheardOf || exceeds(instruction.destination.reg, 0))) {
+            return instruction.destination.reg;
+        }
         for (int i = 0; i < info.sources(); ++i) {
             const int further = i == 1 ? countFurtherRows(info.opcode) : 0;
             if (exceeds(instruction.sources[i].reg, further)) return instruction.sources[i].reg;

@@ -120,8 +120,8 @@ constexpr int maximumNesting = 24;
 constexpr int maximumLoopNesting = 4;
 
 // Null for a stream that is not valid; `error` then says why. A program that comes out is sound: every instruction and
-// register exists in its model, blocks are closed, subroutines are there and never call themselves. Register numbers
-// may be beyond what the model has, and so may the length: see `findExcess`.
+// register exists in its model, blocks are closed, subroutines are there and never call themselves. The numbers of
+// registers and semantics may be beyond what devices have, and so may the length: see `findExcess`.
 std::optional<Program> decode(std::span<const uint32_t> tokens, std::string* error = nullptr);
 
 // The instructions must exist in the program's model.
@@ -131,7 +131,8 @@ std::vector<uint32_t> encode(const Program& program);
 // has none within a million tokens. The shader calls of the device are given no length.
 size_t measure(const uint32_t* tokens);
 
-// The first register that the model has not got so many of; none when the program is within the limits.
+// The first register that the model has not got so many of, or that is declared with a semantic above 15; none when the
+// program is within the limits.
 std::optional<Register> findExcess(const Program& program);
 
 struct SlotCount {

@@ -132,7 +132,7 @@ Result compile(const Request& request) {
         }
         const std::vector<Token> tokens = preprocessor.run(request.text, request.file);
         const bool rowMajor = preprocessor.rowMajor().value_or(request.flags & D3DXSHADER_PACKMATRIX_ROWMAJOR);
-        const Syntax syntax = Parser(tokens, arena, names, messages, rowMajor).parse();
+        const Syntax syntax = Parser(tokens, arena, names, messages, request.profile, rowMajor).parse();
         if (request.stages) *request.stages = print(syntax, names);
         Function* const entry = syntax.find(names.intern(request.entry));
         if (!entry) messages.error({1, 1, 0}, "there is no function '" + std::string(request.entry) + "'");

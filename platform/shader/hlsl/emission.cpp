@@ -375,7 +375,7 @@ void Generation::moveAside(Lanes& lanes, int operand) {
         Operand& from = lanes.items[i].operands[operand];
         const Home home{spot.index, spot.components[i]};
         // Others will want it too: it stays as long as there is room for everything.
-        const bool stays = thrift_ == Thrift::None && !from.literal && selection_.uses(from.number) > 2;
+        const bool stays = thrift_ == Thrift::None && !from.literal && selection_.uses(from.number) > 1;
         temporaries_.hold(home.index, home.component, stays ? std::max(position_, until_[from.number]) : position_);
         if (!from.isTemporary()) asides_.push_back({from, home, temporaries_.version(home.index, home.component)});
         moved.add({home.component, {from}});

@@ -197,14 +197,12 @@ void Generation::computeDot(uint32_t number) {
     const int ports = kind == RegisterKind::constant ? profile_.constantPorts : 1;
     const bool limited = kind == RegisterKind::constant || kind == RegisterKind::input || kind == RegisterKind::texture;
     if (node.a != node.b && limited && left.reg.kind == kind && ports == 1) {
-        const uint8_t wanted[] = {0, 1, 2, 3};
-        const int size = node.op == Op::Dot3 ? 3 : 4;
-        const TemporaryFile::Spot spot = temporaries_.find(wanted, size, position_, false, false);
-        for (int i = 0; i < size; ++i) temporaries_.hold(spot.index, i, position_);
-        const Register aside{RegisterKind::temp, spot.index};
-        const uint8_t mask = size == 3 ? 7 : 15;
-        emit(Opcode::mov, {.reg = aside, .mask = mask}).sources[0] = left;
-        left = {aside};
+        const Node& vector = graph_[node.a];
+        const Ref refs[] = {vector.a, vector.b, vector.c, vector.d};
+        Lanes parts;
+        for (uint8_t i = 0; i < (node.op == Op::Dot3 ? 3 : 4); ++i) parts.add({i, {operandOf(refs[i])}});
+        moveAside(parts, 0);
+        left = sourceOf(parts, 0, -1);
     }
     const Source right = node.a == node.b ? left : vectorOf(node.b, Need::Any);
     if (isNegated(node.a)) left.modifier = opposite(left.modifier);

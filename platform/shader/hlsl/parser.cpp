@@ -70,13 +70,15 @@ Parser::Nesting::Nesting(Parser& parser) : parser(parser) {
     if (++parser.nesting_ > deepest) parser.fail("the text is nested too deeply here");
 }
 
-Parser::Parser(const std::vector<Token>& tokens, Arena& arena, Names& names, Messages& messages, bool rowMajor)
+Parser::Parser(const std::vector<Token>& tokens, Arena& arena, Names& names, Messages& messages,
+               std::string_view profile, bool rowMajor)
     : at_(tokens.data()),
       end_(tokens.data() + tokens.size()),
       arena_(arena),
       names_(names),
       messages_(messages),
       make_(arena, names, messages),
+      profile_(profile),
       rowMajor_(rowMajor),
       meanings_(names.count() + 64) {
     // Older spellings; texts may give these names a meaning of their own.
@@ -369,14 +371,18 @@ void Parser::annotations(Semantic& semantic, int* registerIndex) {
             continue;
         }
         expect(Mark::LeftParen, "after 'register'");
-        if (ahead(1).is(Mark::Comma)) at_ += 2;  // a profile that it is meant for
+        bool meant = true;
+        if (is(Mark::Name) && ahead(1).is(Mark::Comma)) {  // "ps" or "ps_3_0": for these alone
+            meant = profile_.starts_with(names_.text(current().name));
+            at_ += 2;
+        }
         if (!is(Mark::Name)) fail("expected a register, found " + describeToken());
         const std::string_view name = names_.text(current().name);
         int index = -1;
         const auto [end, fault] = std::from_chars(name.data() + 1, name.data() + name.size(), index);
         if (fault != std::errc() || end != name.data() + name.size() || index > 10000)
             fail("there is no such register");
-        if (registerIndex) *registerIndex = index;
+        if (registerIndex && meant) *registerIndex = index;
         advance();
         expect(Mark::RightParen, "after the register");
     }

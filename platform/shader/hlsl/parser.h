@@ -9,8 +9,10 @@ namespace shader::hlsl {
 // profile can run it is not asked.
 class Parser {
 public:
-    // `rowMajor`: how constant matrices lie that don't say it.
-    Parser(const std::vector<Token>& tokens, Arena& arena, Names& names, Messages& messages, bool rowMajor);
+    // `profile`: a constant may ask for a register of its own in each. `rowMajor`: how constant matrices lie that don't
+    // say it.
+    Parser(const std::vector<Token>& tokens, Arena& arena, Names& names, Messages& messages, std::string_view profile,
+           bool rowMajor);
 
     Syntax parse();
 
@@ -104,6 +106,7 @@ private:
     Messages& messages_;
     Expressions make_;
     Syntax syntax_;
+    std::string_view profile_;
     bool rowMajor_;
     std::vector<Meaning> meanings_;
     std::vector<Hidden> hidden_;

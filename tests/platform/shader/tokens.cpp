@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "shader/assembly.h"
+
 using namespace shader;
 
 namespace {
@@ -84,4 +86,6 @@ TEST(TokenStream, NamesWhatNoDeviceHas) {
     EXPECT_EQ(excess(r11, Opcode::mul, c29), std::nullopt);
     EXPECT_EQ(excess(r12, Opcode::mul, c29), r12);
     EXPECT_EQ(excess(r11, Opcode::m4x4, c29), c29) << "reads c32 too";
+    program = *assemble("vs_2_0\ndcl_texcoord15 v0\ndcl_texcoord16 v1\nmov oPos, v0");
+    EXPECT_EQ(findExcess(program), (Register{RegisterKind::input, 1}));
 }

@@ -124,9 +124,27 @@ const Effect effects[] = {
          at(shader, 0.25f, 0.5f);
      },
      {0.3f, 0.5f, 0.5f, 16}},
+    // A material with a refracted scene, a mirrored sky and highlights, as the renderer writes it.
+    {"generated/water.ps",
+     "ps_3_0",
+     65,
+     [](ShaderRunner& shader) {
+         shader.setTexture([](unsigned sampler, const Float4& place) {
+             return Float4{0.5f, 0.25f + place[0] * 0.25f, static_cast<float>(sampler) * 0.125f,
+                           0.5f + place[1] * 0.25f};
+         });
+         for (uint8_t i = 0; i < 9; ++i) {
+             shader.setInput(D3DDECLUSAGE_TEXCOORD, i, {0.5f, i * 0.1f, 0.25f, 0.2f + i * 0.1f});
+         }
+         shader.setInput(D3DDECLUSAGE_COLOR, 0, {0.9f, 0.8f, 0.7f, 1});
+         shader.set("FloatValue1", {{0.5f, 0, 0, 0}});
+         shader.set("FloatValue2", {{4, 0, 0, 0}});
+         shader.set("FogColor", {{0.5f, 0.6f, 0.7f, 0.5f}});
+     },
+     {0.2501625f, 0.1191849f, 0.1465129f, 0.5f}},
     {"lit.vs",
      "vs_2_0",
-     86,
+     70,
      [](ShaderRunner& shader) {
          for (const char* matrix : {"World", "View", "Projection", "NormalMatrix"}) shader.set(matrix, identity);
          // The sun from the front, a lamp at the edge of its range, and one at half of it.
@@ -168,7 +186,7 @@ const Effect effects[] = {
     // The same, with a matrix for each bone.
     {"skinned.vs",
      "vs_2_0",
-     56,
+     49,
      [](ShaderRunner& shader) {
          shader.set("ViewProjection", identity);
          shader.set("Bones", {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {1, 0, 0, 2}, {0, 1, 0, 0}, {0, 0, 1, 0}});
@@ -206,7 +224,7 @@ const Effect effects[] = {
      D3DDECLUSAGE_POSITION},
     {"waves.vs",
      "vs_2_0",
-     63,
+     62,
      [](ShaderRunner& shader) {
          shader.set("worldViewProj", identity);
          shader.set("waveSpeed", {{1, 1, 3, 0}});
@@ -218,7 +236,7 @@ const Effect effects[] = {
      D3DDECLUSAGE_POSITION},
     {"grass.vs",
      "vs_1_1",
-     34,
+     31,
      [](ShaderRunner& shader) {
          shader.set("mViewProj", identity);
          shader.set("vRight", {{1, 0, 0, 0}});

@@ -2,7 +2,6 @@
 
 #include <random>
 
-#include "shader/interface.h"
 #include "shaderrunner.h"
 
 // What a profile refuses shapes the picture: the renderer then splits a pass or takes the next profile.
@@ -122,7 +121,11 @@ TEST(HlslLimits, DoNotCountWithoutValidation) {
     }
     EXPECT_FALSE(ShaderRunner("float4 main() : COLOR { return x; }", "ps_3_0", D3DXSHADER_SKIPVALIDATION).compiled());
     const ShaderRunner many(inputs(16, 18), "ps_3_0", D3DXSHADER_SKIPVALIDATION);
-    EXPECT_EQ(shader::findInputs(many.program()).back().usageIndex, 17);
+    D3DXSEMANTIC semantics[MAXD3DXSEMANTICS];
+    UINT count = 0;
+    ASSERT_EQ(D3DXGetShaderInputSemantics(many.tokens().data(), semantics, &count), D3D_OK);
+    ASSERT_EQ(count, 34u);
+    EXPECT_EQ(semantics[33].UsageIndex, 17u);
 }
 
 // What nobody reads is gone before anything is counted.

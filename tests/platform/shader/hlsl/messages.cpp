@@ -93,7 +93,8 @@ TEST(HlslMessages, WarnWhereAVectorIsCut) {
 
 TEST(HlslConstants, AreDescribedAsTheyAreUsed) {
     const ShaderRunner shader(R"(
-        float4x3 World; float4x4 Full : register(c8); float4 unused; half3 color = {0.5, 1, 2}; bool on; int number;
+        float4x3 World; float4x4 Full : register(ps, c8) : register(vs, c20); float4 unused;
+        half3 color = {0.5, 1, 2}; bool on; int number;
         row_major float2x4 rows[3]; float4 lamps[5]; sampler plain, cube, volume, never; sampler2D declared;
         struct Mist { float3 tint; float depth; } mist;
         float4 main(float4 t : TEXCOORD0) : COLOR {
