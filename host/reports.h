@@ -40,13 +40,17 @@ private:
     WText context_;
 };
 
-class Progress final : public IProgressCallback {
+class Progress final : public IProgressCallbackMsg {
 public:
     void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
     void report(float fraction) override { fractions.push_back(fraction); }
     uint32_t notify(uint32_t) override { return 0; }
+    void setMessage(const WChar* text) override { message = text ? text : u""; }
+    void setStage(const WChar* title) override { stages.emplace_back(title); }
 
     std::vector<float> fractions;
+    std::vector<WText> stages;
+    WText message;  // the last one
 };
 
 class UsageCollector final : public IUsageCollector {

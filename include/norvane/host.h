@@ -6,7 +6,7 @@
 
 // What the renderer asks of the program that loads it. The host implements these interfaces and passes them to
 // `IFactory::createRenderer`, or to single operations; the folder host/ has an implementation of each, except
-// for videos.
+// for videos and for geometry of the host's own.
 //
 // Texts are zero-terminated. Pointers that the host hands over are borrowed, unless an operation returns a new object:
 // that one belongs to the renderer, which ends it with `release`.
@@ -103,6 +103,12 @@ struct IProgressCallback : IBase {
     static constexpr uint32_t id = 0x6f3c8dc9;
     virtual void report(float fraction) = 0;      // 0 to 1
     virtual uint32_t notify(uint32_t value) = 0;  // the host's own business
+};
+
+// Of operations that take minutes, and say what they are at.
+struct IProgressCallbackMsg : IProgressCallback {
+    virtual void setMessage(const WChar* text) = 0;  // null takes the last one away
+    virtual void setStage(const WChar* title) = 0;
 };
 
 struct ISyncPrimitive : IBase {
@@ -331,6 +337,23 @@ struct IUsageCollector : IBase {
     virtual void usesEffect(uint64_t effect, const WChar* user, float weight) = 0;
     virtual void usesTexture(uint64_t texture, const WChar* user, float weight) = 0;
     virtual void usesPrefab(const WChar* name) = 0;
+};
+
+// Geometry of the host's own
+
+// The flat faces that enclose the open space of a level, each with three corners or more.
+struct IPolygonSource : IGeneric {
+    virtual uint32_t getFaceCount() = 0;
+    virtual const uint32_t* getFace(uint32_t face) = 0;  // its vertices
+    virtual uint32_t getCornerCount(uint32_t face) = 0;
+    virtual uint32_t getVertexCount() = 0;
+    virtual const CVector3* getVertices() = 0;
+};
+
+// What particles bounce off.
+struct IParticleCollider : IBase {
+    // The nearest surface along a ray with a direction of length 1. False when there is none up to that distance.
+    virtual bool findNearest(const CRay3D& ray, float farthest, float* distance, CVector3* normal) = 0;
 };
 
 // Videos: the host decodes them, the renderer shows them as textures. The handler is given to `IRenderer::setHandler`.

@@ -347,33 +347,39 @@ HRESULT RecordingDevice::SetPixelShader(IDirect3DPixelShader9* shader) {
 }
 
 HRESULT RecordingDevice::SetVertexShaderConstantF(UINT first, const float* values, UINT registers) {
-    note("SetVertexShaderConstantF", first, std::span(values, registers * 4));
-    return Device::SetVertexShaderConstantF(first, values, registers);
+    const HRESULT result = Device::SetVertexShaderConstantF(first, values, registers);
+    if (SUCCEEDED(result)) note("SetVertexShaderConstantF", first, std::span(values, registers * 4));
+    return result;
 }
 
 HRESULT RecordingDevice::SetVertexShaderConstantI(UINT first, const int32_t* values, UINT registers) {
-    note("SetVertexShaderConstantI", first, std::span(values, registers * 4));
-    return Device::SetVertexShaderConstantI(first, values, registers);
+    const HRESULT result = Device::SetVertexShaderConstantI(first, values, registers);
+    if (SUCCEEDED(result)) note("SetVertexShaderConstantI", first, std::span(values, registers * 4));
+    return result;
 }
 
 HRESULT RecordingDevice::SetVertexShaderConstantB(UINT first, const BOOL* values, UINT registers) {
-    note("SetVertexShaderConstantB", first, std::span(values, registers));
-    return Device::SetVertexShaderConstantB(first, values, registers);
+    const HRESULT result = Device::SetVertexShaderConstantB(first, values, registers);
+    if (SUCCEEDED(result)) note("SetVertexShaderConstantB", first, std::span(values, registers));
+    return result;
 }
 
 HRESULT RecordingDevice::SetPixelShaderConstantF(UINT first, const float* values, UINT registers) {
-    note("SetPixelShaderConstantF", first, std::span(values, registers * 4));
-    return Device::SetPixelShaderConstantF(first, values, registers);
+    const HRESULT result = Device::SetPixelShaderConstantF(first, values, registers);
+    if (SUCCEEDED(result)) note("SetPixelShaderConstantF", first, std::span(values, registers * 4));
+    return result;
 }
 
 HRESULT RecordingDevice::SetPixelShaderConstantI(UINT first, const int32_t* values, UINT registers) {
-    note("SetPixelShaderConstantI", first, std::span(values, registers * 4));
-    return Device::SetPixelShaderConstantI(first, values, registers);
+    const HRESULT result = Device::SetPixelShaderConstantI(first, values, registers);
+    if (SUCCEEDED(result)) note("SetPixelShaderConstantI", first, std::span(values, registers * 4));
+    return result;
 }
 
 HRESULT RecordingDevice::SetPixelShaderConstantB(UINT first, const BOOL* values, UINT registers) {
-    note("SetPixelShaderConstantB", first, std::span(values, registers));
-    return Device::SetPixelShaderConstantB(first, values, registers);
+    const HRESULT result = Device::SetPixelShaderConstantB(first, values, registers);
+    if (SUCCEEDED(result)) note("SetPixelShaderConstantB", first, std::span(values, registers));
+    return result;
 }
 
 HRESULT RecordingDevice::CreateVertexDeclaration(const D3DVERTEXELEMENT9* elements,

@@ -305,6 +305,26 @@ HRESULT D3DXIntersect(ID3DXMesh* mesh, const D3DXVECTOR3* origin, const D3DXVECT
 HRESULT D3DXOptimizeFaces(const void* indices, UINT faces, UINT vertices, BOOL indices32, DWORD* faceRemap);
 HRESULT D3DXOptimizeVertices(const void* indices, UINT faces, UINT vertices, BOOL indices32, DWORD* vertexRemap);
 
+constexpr DWORD D3DXUVATLAS_GEODESIC_QUALITY = 2;
+
+// Cuts a mesh into charts that can lie flat side by side on a texture. The result has the same faces in the same order,
+// with vertices of their own where charts end; its texture coordinates are lengths on the surface, from 0 on in each
+// chart. `facePartitioning` has the chart of each face, as a DWORD. Charts end where the adjacency has no neighbour,
+// and where the surface would have to stretch more than `maxStretch`: 0 lets it only unroll, 1 asks for nothing. The
+// metric, three numbers a face as D3DXComputeIMTFromPerTexelSignal gives them, lends room within a chart to faces that
+// show much, as far as the stretch allows; 1, 0, 1 for all faces is none.
+HRESULT D3DXUVAtlasPartition(ID3DXMesh* mesh, UINT maxCharts, float maxStretch, DWORD textureIndex,
+                             const DWORD* adjacency, const DWORD* falseEdgeAdjacency, const float* metric,
+                             void* callback, float callbackFrequency, void* userContext, DWORD options,
+                             ID3DXMesh** result, ID3DXBuffer** facePartitioning, ID3DXBuffer** vertexRemap,
+                             ID3DXBuffer** resultAdjacency, float* stretch, UINT* charts);
+// How much a picture changes along each face that shows it: a, b, c with a * x * x + 2 * b * x * y + c * y * y as the
+// mean square of the change over a step (x, y) in the face's plane, x along its first edge. The first `dimension` of a
+// texel's `components` numbers count.
+HRESULT D3DXComputeIMTFromPerTexelSignal(ID3DXMesh* mesh, DWORD textureIndex, const float* texels, UINT width,
+                                         UINT height, UINT dimension, UINT components, DWORD options, void* callback,
+                                         void* userContext, ID3DXBuffer** metric);
+
 // Lines and fonts
 
 struct D3DXVECTOR2 {

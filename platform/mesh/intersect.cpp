@@ -1,18 +1,8 @@
 #include "mesh/mesh.h"
+#include "mesh/vector.h"
 
+namespace mesh {
 namespace {
-
-D3DXVECTOR3 operator-(const D3DXVECTOR3& a, const D3DXVECTOR3& b) {
-    return {a.x - b.x, a.y - b.y, a.z - b.z};
-}
-
-float dot(const D3DXVECTOR3& a, const D3DXVECTOR3& b) {
-    return a.x * b.x + a.y * b.y + a.z * b.z;
-}
-
-D3DXVECTOR3 cross(const D3DXVECTOR3& a, const D3DXVECTOR3& b) {
-    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
-}
 
 // Where the ray meets a triangle from either side, in lengths of its direction; negative when it does not.
 float intersectTriangle(const D3DXVECTOR3& origin, const D3DXVECTOR3& direction, const D3DXVECTOR3& a,
@@ -30,6 +20,7 @@ float intersectTriangle(const D3DXVECTOR3& origin, const D3DXVECTOR3& direction,
 }
 
 }  // namespace
+}  // namespace mesh
 
 // Callers want to know whether and how far away the mesh is hit; the face and the list of all hits are nobody's wish.
 HRESULT D3DXIntersect(ID3DXMesh* mesh, const D3DXVECTOR3* origin, const D3DXVECTOR3* direction, BOOL* hit, DWORD* face,
@@ -40,8 +31,9 @@ HRESULT D3DXIntersect(ID3DXMesh* mesh, const D3DXVECTOR3* origin, const D3DXVECT
     *hit = FALSE;
     float nearest = 0;
     for (size_t i = 0; i < size_t{mesh->GetNumFaces()} * 3; i += 3) {
-        const float found = intersectTriangle(*origin, *direction, faces.position(faces.corner(i)),
-                                              faces.position(faces.corner(i + 1)), faces.position(faces.corner(i + 2)));
+        const float found =
+            mesh::intersectTriangle(*origin, *direction, faces.position(faces.corner(i)),
+                                    faces.position(faces.corner(i + 1)), faces.position(faces.corner(i + 2)));
         if (found < 0 || (*hit && found >= nearest)) continue;
         *hit = TRUE;
         nearest = found;

@@ -73,6 +73,22 @@ std::vector<D3DXVECTOR3> Mesh::positions() const {
     return positions;
 }
 
+size_t Mesh::texturePart(uint32_t vertex, DWORD set) const {
+    return (size_t{vertex} + 1) * stride_ - (textureSets() - set) * sizeof(D3DXVECTOR2);
+}
+
+D3DXVECTOR2 Mesh::texturePlace(uint32_t vertex, DWORD set) const {
+    D3DXVECTOR2 place;
+    std::memcpy(&place, &vertices_[texturePart(vertex, set)], sizeof place);
+    return place;
+}
+
+void Mesh::setVertex(uint32_t vertex, const Mesh& source, uint32_t sourceVertex, DWORD set, D3DXVECTOR2 texturePlace) {
+    std::memcpy(&vertices_[size_t{vertex} * stride_], &source.vertices_[size_t{sourceVertex} * stride_], stride_);
+    std::memcpy(&vertices_[texturePart(vertex, set)], &texturePlace, sizeof texturePlace);
+    verticesChanged_ = true;
+}
+
 uint32_t Mesh::corner(size_t index) const {
     return hasWideIndices() ? reinterpret_cast<const uint32_t*>(indices_.data())[index]
                             : reinterpret_cast<const uint16_t*>(indices_.data())[index];

@@ -22,9 +22,13 @@ public:
 
     D3DXVECTOR3 position(uint32_t vertex) const;
     std::vector<D3DXVECTOR3> positions() const;
+    DWORD textureSets() const { return (fvf_ & 0xF00) / D3DFVF_TEX1; }
+    D3DXVECTOR2 texturePlace(uint32_t vertex, DWORD set) const;
     uint32_t corner(size_t index) const;  // vertex of corner `index % 3` of face `index / 3`
     std::vector<uint32_t> corners() const;
     void setCorners(std::span<const uint32_t> corners);
+    // Takes over a vertex of another mesh with the same format, but not where it lies on a texture.
+    void setVertex(uint32_t vertex, const Mesh& source, uint32_t sourceVertex, DWORD set, D3DXVECTOR2 texturePlace);
     bool cornersAreValid() const;
 
     HRESULT GetDevice(IDirect3DDevice9** device) override;
@@ -47,6 +51,7 @@ public:
                             ID3DXBuffer** vertexRemap) override;
 
 private:
+    size_t texturePart(uint32_t vertex, DWORD set) const;  // where it begins
     bool hasWideIndices() const { return options_ & D3DXMESH_32BIT; }
     HRESULT updateBuffers();
     const std::vector<D3DXATTRIBUTERANGE>& ranges();

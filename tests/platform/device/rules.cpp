@@ -317,6 +317,8 @@ TEST_F(DeviceRules, EachCallIsWrittenDown) {
     buffer->Unlock();
     const float constant[] = {0.5f, -1, 0, 1};
     device->SetVertexShaderConstantF(4, constant, 1);
+    EXPECT_EQ(device->SetVertexShaderConstantF(4, constant, 1 << 30), D3DERR_INVALIDCALL);  // nothing to write down
+    EXPECT_EQ(device->SetPixelShaderConstantB(0, nullptr, 1), D3DERR_INVALIDCALL);
     device->SetRenderState(D3DRS_ZENABLE, FALSE);
     device->SetFVF(D3DFVF_XYZ);
     device->SetTexture(0, nullptr);
