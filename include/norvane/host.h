@@ -90,7 +90,7 @@ struct IVfs : IGeneric {
 // Reports
 
 struct ILogger : IGeneric {
-    // Levels: 0 statistics, 1 information, 2 notable settings, 3 errors, 4 shaders that do not compile.
+    // Levels: 0 statistics, 1 information, 2 notable settings, 3 errors, 4 generated shaders that fail.
     virtual void log(const char* text, uint32_t level) = 0;
 };
 

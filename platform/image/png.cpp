@@ -27,6 +27,9 @@ public:
         info_ = png_ ? png_create_info_struct(png_) : nullptr;
         if (!info_) throw std::bad_alloc();
         png_set_read_fn(png_, this, deliver);
+        // Notes beside the picture: the library would take whatever memory they claim to need.
+        constexpr int allButThePicture = -1;
+        png_set_keep_unknown_chunks(png_, PNG_HANDLE_CHUNK_NEVER, nullptr, allButThePicture);
         uint32_t width = 0, height = 0;
         int depth = 0, colors = 0;
         bool transparent = false;

@@ -89,7 +89,9 @@ public:
     uint32_t getUserValue() override { return userValue_; }
     void setUserValue(uint32_t value) override { userValue_ = value; }
     IGeneric* getHandler() override { return handler_.get(); }
-    void setHandler(IGeneric* handler) override { handler_.reset(handler); }
+    void setHandler(IGeneric* handler) override {
+        if (handler != handler_.get()) handler_.reset(handler);
+    }
     void getMemoryStats(MemoryStats* stats) override;
     IAuxGeometryManager* getAuxGeometryManager() override;
     IEffectLibrary* getEffectLibrary() override;

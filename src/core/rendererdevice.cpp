@@ -37,7 +37,9 @@ RendererDevice::RendererDevice(const Settings& settings)
     presentParameters_.Windowed = settings.windowed;
 }
 
-RendererDevice::~RendererDevice() = default;
+RendererDevice::~RendererDevice() {
+    *link_ = nullptr;
+}
 
 // Start-up
 

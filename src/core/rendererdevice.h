@@ -87,6 +87,8 @@ public:
     // Objects are discarded in the reverse order of their registration, and restored in it.
     void registerDiscardable(IDiscardable* object);
     void unregisterDiscardable(IDiscardable* object);
+    // Leads here for as long as the device is there, then to null.
+    const std::shared_ptr<RendererDevice*>& link() const { return link_; }
     void discardDeviceObjects();
     void restoreDeviceObjects();
     bool isDeviceLost() const { return discarded_; }
@@ -171,21 +173,24 @@ private:
     bool discarded_ = false;
     bool restoring_ = false;
     unsigned depthBiasNesting_ = 0;
+    std::shared_ptr<RendererDevice*> link_ = std::make_shared<RendererDevice*>(this);
 };
 
 // Registers an object for as long as it lives; a member of every IDiscardable, declared last, so that nothing
-// half-built is ever discarded.
+// half-built is ever discarded. Objects that hosts hold may outlive the device.
 class DiscardableRegistration {
 public:
-    DiscardableRegistration(RendererDevice& device, IDiscardable* object) : device_(device), object_(object) {
-        device_.registerDiscardable(object_);
+    DiscardableRegistration(RendererDevice& device, IDiscardable* object) : device_(device.link()), object_(object) {
+        device.registerDiscardable(object_);
     }
-    ~DiscardableRegistration() { device_.unregisterDiscardable(object_); }
+    ~DiscardableRegistration() {
+        if (*device_) (*device_)->unregisterDiscardable(object_);
+    }
     DiscardableRegistration(const DiscardableRegistration&) = delete;
     DiscardableRegistration& operator=(const DiscardableRegistration&) = delete;
 
 private:
-    RendererDevice& device_;
+    std::shared_ptr<RendererDevice*> device_;
     IDiscardable* object_;
 };
 

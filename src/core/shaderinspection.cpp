@@ -34,6 +34,18 @@ void assign(ISafeString* result, const std::string& text) {
     result->assign(text.data(), static_cast<uint32_t>(text.size()));
 }
 
+// The enumerator of a cache that `find` gives; null without one, and when its files cannot be read.
+template <typename Find>
+auto enumerate(const RendererDevice& device, Find&& find) -> decltype(find()->enumerate().release()) {
+    try {
+        auto* cache = find();
+        return cache ? cache->enumerate().release() : nullptr;
+    } catch (const std::runtime_error& error) {
+        device.log(error.what(), 3);
+        return nullptr;
+    }
+}
+
 }  // namespace
 
 std::optional<std::string> describeEffectKey(std::string_view text, const EffectNames* effects) {
@@ -100,13 +112,7 @@ CDBEffects* CRenderer::getEffectsDB(uint32_t cacheIndex) {
 }
 
 IDBEffectEnum* CRenderer::createEffectEnumerator(uint8_t cacheIndex) {
-    try {
-        CDBEffects* cache = getEffectsDB(cacheIndex);
-        return cache ? cache->enumerate().release() : nullptr;
-    } catch (const CDBEffects::InitError& error) {
-        log(error.what(), 3);
-        return nullptr;
-    }
+    return enumerate(*this, [&] { return getEffectsDB(cacheIndex); });
 }
 
 ShaderDatabase* CRenderer::shaderDatabase(uint32_t kind) {
@@ -116,8 +122,7 @@ ShaderDatabase* CRenderer::shaderDatabase(uint32_t kind) {
 }
 
 IDBShaderEnum* CRenderer::createShaderEnumerator(uint32_t kind) {
-    ShaderDatabase* database = shaderDatabase(kind);
-    return database ? database->enumerate().release() : nullptr;
+    return enumerate(*this, [&] { return shaderDatabase(kind); });
 }
 
 void CRenderer::disassembleCachedShader(uint32_t kind, uint32_t index, bool colorCode, ISafeString* text) {

@@ -145,18 +145,6 @@ CTargetSurface::CTargetSurface(RendererDevice& device, IRenderer* renderer, uint
     if (FAILED(result)) throw std::runtime_error("can't create depth surface");
 }
 
-CTargetSurface::CTargetSurface(RendererDevice& device, IRenderer* renderer, ComPtr<IDirect3DSurface9> color,
-                               ComPtr<IDirect3DSurface9> depth)
-    : SurfaceBase(device, renderer) {
-    color_ = std::move(color);
-    depth_ = std::move(depth);
-}
-
-void CTargetSurface::dropSurfaces() {
-    color_.reset();
-    depth_.reset();
-}
-
 void* CTargetSurface::query(uint32_t wanted) {
     if (wanted == ITargetSurface::id) return static_cast<ITargetSurface*>(this);
     if (wanted == ID3DSurface::id) return static_cast<ID3DSurface*>(this);

@@ -50,19 +50,17 @@ protected:
     ComPtr<IDirect3DSurface9> depth_;
 };
 
-// An offscreen target of its own. It does not come back after the loss of the device: the host ends it and makes a new
-// one.
+// An offscreen target. One with surfaces of its own does not come back after the loss of the device: the host ends it
+// and makes a new one.
 class CTargetSurface : public SurfaceBase<ITargetSurface> {
 public:
     // Throws std::runtime_error. The format is that of the surface that the host sees in the end.
     CTargetSurface(RendererDevice& device, IRenderer* renderer, uint32_t width, uint32_t height, uint8_t quality);
-    // Over surfaces that somebody else made.
-    CTargetSurface(RendererDevice& device, IRenderer* renderer, ComPtr<IDirect3DSurface9> color,
-                   ComPtr<IDirect3DSurface9> depth);
+    // For surfaces that somebody else makes, and takes away when the device is lost.
+    CTargetSurface(RendererDevice& device, IRenderer* renderer) : SurfaceBase(device, renderer) {}
 
+    void setSurface(ComPtr<IDirect3DSurface9> color) { color_ = std::move(color); }
     void setDepthSurface(ComPtr<IDirect3DSurface9> depth) { depth_ = std::move(depth); }
-    // Lets go of the device's surfaces, also while it is locked: a lost device cannot come back before.
-    void dropSurfaces();
 
     void* query(uint32_t wanted) override;
     void release() override;  // waits for the last lock

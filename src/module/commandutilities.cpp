@@ -128,9 +128,8 @@ void mapSphere(const std::vector<std::string>& arguments) {
     if (arguments.size() != 2) throw Report("Usage: sphereMap out source");
     const ComPtr<IDirect3DDevice9> device = openScratchDevice();
     static constexpr const char* suffixes[] = {"_ft", "_bk", "_lt", "_rt", "_up", "_dn"};
-    CTextureDataCube::Faces faces;
-    for (size_t i = 0; i < std::size(faces); ++i) faces[i] = loadFace(*device, arguments[1] + suffixes[i] + ".dds");
-    const CTextureDataCube cube(faces);
+    std::vector<CTextureData> faces;  // of any sizes: the ground often has less to show than the sky
+    for (const char* suffix : suffixes) faces.emplace_back(*loadFace(*device, arguments[1] + suffix + ".dds"));
 
     constexpr UINT width = 512, height = 256;
     ComPtr<IDirect3DTexture9> texture;
@@ -140,7 +139,7 @@ void mapSphere(const std::vector<std::string>& arguments) {
         throw std::runtime_error("can't create the sphere map");
     for (UINT y = 0; y < height; ++y) {
         auto* row = reinterpret_cast<D3DCOLOR*>(static_cast<char*>(locked.pBits) + size_t{y} * locked.Pitch);
-        for (UINT x = 0; x < width; ++x) row[x] = toARGB(cube.sample(sphereMapDirection(x, y)));
+        for (UINT x = 0; x < width; ++x) row[x] = toARGB(sampleCube(faces, sphereMapDirection(x, y)));
     }
     texture->UnlockRect(0);
     if (FAILED(D3DXSaveTextureToFileW(platform::toUtf16(arguments[0]).c_str(), D3DXIFF_DDS, texture.get(), nullptr)))

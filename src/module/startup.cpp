@@ -67,6 +67,7 @@ CRenderer::CRenderer(const Arguments& arguments)
 
 // The rest ends by itself, in the reverse order of the members.
 CRenderer::~CRenderer() {
+    for (const PushedTarget& pushed : targets_) pushed.target->unlock();  // a frame that was never ended
     vertexDeclarations_->logStatistics();
     vertexBuffers_->logStatistics();
     for (const auto& shaders : vertexShaders_) shaders->logStatistics();

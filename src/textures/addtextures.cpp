@@ -10,6 +10,17 @@
 
 namespace renderer {
 
+namespace {
+
+// Tools pass on what the builder gave them, which is null for a file that cannot be read.
+template <typename Image>
+Image& given(Image* image) {
+    if (!image) throw gen_exception("there is no image");
+    return *image;
+}
+
+}  // namespace
+
 // Adding
 
 // An entry that is new stays even when its file cannot be made: adding the name again repairs it. One that is known
@@ -36,24 +47,24 @@ uint64_t CTextureLibrary::add(TextureType type, const WText& name, const std::fu
 }
 
 uint64_t CTextureLibrary::addColor(uint32_t format, ITBImage* image, const WChar* name) {
-    return add(TextureType::color, name, [&] { return makeColorFile(format, *image); });
+    return add(TextureType::color, name, [&] { return makeColorFile(format, given(image)); });
 }
 
 uint64_t CTextureLibrary::addHdrColor(ITBHImage* image, const WChar* name) {
-    return add(TextureType::hdrColor, name, [&] { return makeHdrFile(*image); });
+    return add(TextureType::hdrColor, name, [&] { return makeHdrFile(given(image)); });
 }
 
 uint64_t CTextureLibrary::addAnimated(uint32_t format, ITBImage* frames, const WChar* name, uint32_t framesPerSecond,
                                       bool interpolate) {
     return add(TextureType::animated, name, [&] {
-        return makeAnimatedFile(format, *frames, {framesPerSecond, interpolate});
+        return makeAnimatedFile(format, given(frames), {framesPerSecond, interpolate});
     });
 }
 
 uint64_t CTextureLibrary::addAnimatedHeightMap(float heightScale, ITBImage* frames, const WChar* name,
                                                uint32_t framesPerSecond, bool interpolate) {
     return add(TextureType::animated, name, [&] {
-        return makeAnimatedHeightMapFile(heightScale, *frames, {framesPerSecond, interpolate});
+        return makeAnimatedHeightMapFile(heightScale, given(frames), {framesPerSecond, interpolate});
     });
 }
 
@@ -62,17 +73,17 @@ uint64_t CTextureLibrary::addVideo(const WChar* name) {
 }
 
 uint64_t CTextureLibrary::addHeightMap(float heightScale, ITBImage* image, const WChar* name) {
-    return add(TextureType::normalMap, name, [&] { return makeHeightMapFile(heightScale, *image); });
+    return add(TextureType::normalMap, name, [&] { return makeHeightMapFile(heightScale, given(image)); });
 }
 
 uint64_t CTextureLibrary::addNormalMap(ITBImage* image, const WChar* name) {
-    return add(TextureType::normalMap, name, [&] { return makeNormalMapFile(*image); });
+    return add(TextureType::normalMap, name, [&] { return makeNormalMapFile(given(image)); });
 }
 
 void CTextureLibrary::setCategory(uint64_t identifier, const WChar* category) {
     CTexInfo* entry = find(identifier);
     if (!entry) return;
-    entry->category = category;
+    entry->category = storableText(category);
     describeLater(*entry);
 }
 

@@ -5,6 +5,7 @@
 #include "foundation/values.h"
 #include "textures/texturelibrary.h"
 
+#include <system.h>
 #include <algorithm>
 
 namespace renderer {
@@ -16,10 +17,17 @@ constexpr std::u16string_view typeNames[] = {u"", u"HDR", u"Animated", u"Video",
 
 }  // namespace
 
+WText storableText(std::u16string_view text) {
+    WText storable = platform::toUtf16(platform::toUtf8(text));
+    std::ranges::replace_if(
+        storable, [](WChar c) { return c < u' '; }, u' ');
+    return storable;
+}
+
 bool isTextureName(std::u16string_view name) {
     const std::vector<std::u16string_view> parts = splitPath(name);
     return !parts.empty() && name.front() != u'/' && name.front() != u'\\' && name.find(u':') == name.npos &&
-           std::ranges::find(parts, u"..") == parts.end();
+           std::ranges::find(parts, u"..") == parts.end() && storableText(name) == name;
 }
 
 std::optional<TextureType> findTextureType(std::u16string_view name) {

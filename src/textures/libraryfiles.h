@@ -17,6 +17,9 @@ inline WText masterFile(const WText& name, std::u16string_view ending) {
     return (WText(masterFolder) + u'/' + name).append(ending);
 }
 
+// The text without what an attribute can't hold: halves of characters and line breaks.
+WText storableText(std::u16string_view text);
+
 // Names come from files and hosts, and make paths of files that are replaced and deleted.
 bool isTextureName(std::u16string_view name);
 

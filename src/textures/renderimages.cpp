@@ -148,14 +148,15 @@ void CRImageCustom::unlock() {
 CRImageRT::CRImageRT(CTextureManager& manager, IRenderer* renderer, uint32_t width, uint32_t height, bool alpha)
     : CRImageBase(manager),
       device_(manager.device()),
-      renderer_(renderer),
       width_(width),
       height_(height),
       alpha_(alpha),
       texture_(createContent({"rimagert", 16})),
-      target_(createTarget()),
+      target_(new CTargetSurface(device_, renderer)),
       contentLost_(!texture_),
-      registration_(device_, this) {}
+      registration_(device_, this) {
+    updateTarget();
+}
 
 void* CRImageRT::query(uint32_t wanted) {
     if (wanted == IImageRT::id) return static_cast<IImageRT*>(this);
@@ -167,10 +168,10 @@ ComPtr<IDirect3DTexture9> CRImageRT::createContent(CreationSite site) {
     return createTexture(device_, site, width_, height_, D3DUSAGE_RENDERTARGET, alpha_, D3DPOOL_DEFAULT);
 }
 
-CRImageRT::TargetPtr CRImageRT::createTarget() {
+void CRImageRT::updateTarget() {
     ComPtr<IDirect3DSurface9> color;
-    if (!texture_ || FAILED(texture_->GetSurfaceLevel(0, color.put()))) return {};
-    return TargetPtr(new CTargetSurface(device_, renderer_, std::move(color), {}));
+    if (texture_) texture_->GetSurfaceLevel(0, color.put());
+    target_->setSurface(std::move(color));
 }
 
 ComPtr<IDirect3DSurface9> CRImageRT::createDepth(CreationSite site) {
@@ -185,23 +186,23 @@ ComPtr<IDirect3DSurface9> CRImageRT::createDepth(CreationSite site) {
 void CRImageRT::ensureDepth() {
     if (hasDepth_) return;
     hasDepth_ = true;
-    if (!target_) return;
+    if (!texture_) return;
     // A creation that runs out of memory builds this picture anew, with its depth.
     ComPtr<IDirect3DSurface9> depth = createDepth({"rimagert", 66});
-    if (target_ && !target_->getDepthSurface()) target_->setDepthSurface(std::move(depth));
+    if (texture_ && !target_->getDepthSurface()) target_->setDepthSurface(std::move(depth));
 }
 
 void CRImageRT::discard() {
-    if (target_) target_->dropSurfaces();
-    target_.reset();
     texture_.reset();
+    updateTarget();
+    target_->setDepthSurface({});
     contentLost_ = true;
 }
 
 void CRImageRT::restore() {
     texture_ = createContent({"rimagert", 81});
-    target_ = createTarget();
-    if (target_ && hasDepth_) target_->setDepthSurface(createDepth({"rimagert", 86}));
+    updateTarget();
+    if (texture_ && hasDepth_) target_->setDepthSurface(createDepth({"rimagert", 86}));
 }
 
 CEmptySource& CEmptySource::instance() {

@@ -97,7 +97,7 @@ public:
 
     void* query(uint32_t wanted) override;
     ComPtr<IDirect3DTexture9> getD3DTexture() override { return texture_; }
-    ITargetSurface* getTargetSurface() override { return target_.get(); }
+    ITargetSurface* getTargetSurface() override { return texture_ ? target_.get() : nullptr; }
     bool isContentLost() override { return contentLost_; }
     void clearContentLost() override { contentLost_ &= !texture_; }
     void ensureDepth() override;
@@ -106,19 +106,17 @@ public:
     void restore() override;
 
 private:
-    using TargetPtr = ReleasePtr<CTargetSurface>;
-
     ComPtr<IDirect3DTexture9> createContent(CreationSite site);
-    TargetPtr createTarget();
+    void updateTarget();
     ComPtr<IDirect3DSurface9> createDepth(CreationSite site);
 
     RendererDevice& device_;
-    IRenderer* renderer_;
     uint32_t width_, height_;
     bool alpha_;
     bool hasDepth_ = false;
     ComPtr<IDirect3DTexture9> texture_;
-    TargetPtr target_;
+    // The same for good: hosts are in the middle of drawing into it when a shortage of memory takes the texture away.
+    const ReleasePtr<CTargetSurface> target_;
     bool contentLost_;
     DiscardableRegistration registration_;
 };

@@ -1,6 +1,5 @@
 #include "textures/textureanim.h"
 
-#include "foundation/errors.h"
 #include "textures/movingtextures.h"
 #include "textures/texelinfo.h"
 #include "textures/texturefiles.h"
@@ -129,9 +128,7 @@ CTextureAnim::Content CTextureAnim::read(std::string_view bytes) const {
         frame.texture = (*manager_)->createTextureFromMemory(picture.data(), static_cast<uint32_t>(picture.size()));
         frame.kind = isCubeTexture(frame.texture.get()) ? TextureKind::cube : TextureKind::flat;
         content.memorySize += getTextureMemorySize(frame.texture.get());
-        if (frame.kind == TextureKind::cube) {
-            if (file.interpolate) throw read_error();
-        } else if (frame.texture) {
+        if (frame.texture && frame.kind == TextureKind::flat) {
             auto& texture = static_cast<IDirect3DTexture9&>(*frame.texture);
             D3DSURFACE_DESC desc;
             texture.GetLevelDesc(0, &desc);

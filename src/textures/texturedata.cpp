@@ -36,6 +36,7 @@ CTextureData::CTextureData(IDirect3DSurface9& surface) {
     const LockedSurface floats(convertedCopy(surface, D3DFMT_A32B32G32R32F), D3DLOCK_READONLY);
     width_ = floats.width();
     height_ = floats.height();
+    texels_.reserve(size_t{width_} * height_);
     for (uint32_t y = 0; y < height_; ++y)
         texels_.insert(texels_.end(), floats.row<ColorRGBA>(y), floats.row<ColorRGBA>(y) + width_);
 }
@@ -56,7 +57,7 @@ CTextureDataCube::CTextureDataCube(const Faces& faces) {
     }
 }
 
-ColorRGBA CTextureDataCube::sample(const CVector3& direction) const {
+ColorRGBA sampleCube(const std::vector<CTextureData>& faces, const CVector3& direction) {
     const auto [x, y, z] = direction;
     const float along[] = {std::abs(z), std::abs(x), std::abs(y)};
     // The longest axis; of equal ones y comes first, then x.
@@ -64,7 +65,7 @@ ColorRGBA CTextureDataCube::sample(const CVector3& direction) const {
     const bool negative = !((axis == 0 ? z : axis == 1 ? x : y) > 0);
     const CVector2 seen[] = {{x, -y}, {-x, -y}, {-z, -y}, {z, -y}, {x, z}, {x, -z}};
     const unsigned face = 2 * axis + negative;
-    return faces_[face].sample({(seen[face].x / along[axis] + 1) / 2, (seen[face].y / along[axis] + 1) / 2});
+    return faces[face].sample({(seen[face].x / along[axis] + 1) / 2, (seen[face].y / along[axis] + 1) / 2});
 }
 
 }  // namespace renderer

@@ -27,15 +27,17 @@ private:
     std::vector<ColorRGBA> texels_;
 };
 
-// The six sides of a cube.
+// What is seen in that direction, whatever its length, from the middle of a cube with the sides +Z, -Z, +X, -X, +Y, -Y.
+ColorRGBA sampleCube(const std::vector<CTextureData>& faces, const CVector3& direction);
+
+// The six sides of a cube texture.
 class CTextureDataCube {
 public:
-    // The sides +Z, -Z, +X, -X, +Y, -Y. Throws std::runtime_error unless all are squares of one size.
+    // In the order of `sampleCube`. Throws std::runtime_error unless all are squares of one size.
     using Faces = ComPtr<IDirect3DSurface9>[6];
     explicit CTextureDataCube(const Faces& faces);
 
-    // What is seen from the middle in that direction, whatever its length.
-    ColorRGBA sample(const CVector3& direction) const;
+    ColorRGBA sample(const CVector3& direction) const { return sampleCube(faces_, direction); }
 
     const std::vector<CTextureData>& faces() const { return faces_; }
 

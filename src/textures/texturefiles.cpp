@@ -5,6 +5,7 @@
 #include "foundation/text.h"
 #include "foundation/values.h"
 
+#include <d3dx9.h>
 #include <algorithm>
 
 namespace renderer {
@@ -47,10 +48,9 @@ TextureFile makeFile(std::u16string_view type, std::string content) {
     return file;
 }
 
-// Nobody could show a single picture as an animation, or frames without a rate.
-void checkAnimation(ITBImage& frames, const Animation& animation) {
-    if (frames.getKind() != ITBImageBase::pack) throw gen_exception("an animation is made from a pack of frames");
-    if (animation.framesPerSecond == 0) throw gen_exception("an animation needs frames per second");
+std::string savePicture(ITBImageBase& image) {
+    if (image.getKind() == ITBImageBase::pack) throw gen_exception("frames can only be added as an animation");
+    return save(image);
 }
 
 TextureFile makeAnimation(std::u16string_view type, ITBImage& frames, const Animation& animation) {
@@ -58,6 +58,11 @@ TextureFile makeAnimation(std::u16string_view type, ITBImage& frames, const Anim
     content.bytes = save(frames);
     content.writeValue<uint32_t>(animation.framesPerSecond);
     content.writeBool(animation.interpolate);
+    try {
+        readAnimatedFile(content.bytes);
+    } catch (const read_error&) {
+        throw gen_exception("an animation needs a pack of frames and a rate, and cubes cannot be blended");
+    }
     return makeFile(type, std::move(content.bytes));
 }
 
@@ -71,7 +76,7 @@ void addHeight(TextureFile& file, float heightScale) {
 TextureFile makeColorFile(uint32_t format, ITBImage& image) {
     const ImagePtr copy = copyOf(image);
     copy->convert(colorFormat(format).format);
-    TextureFile file = makeFile(u"color", save(*copy));
+    TextureFile file = makeFile(u"color", savePicture(*copy));
     file.descriptor.addAttribute(u"format", colorFormat(format).name);
     return file;
 }
@@ -81,7 +86,6 @@ TextureFile makeHdrFile(ITBHImage& image) {
 }
 
 TextureFile makeAnimatedFile(uint32_t format, ITBImage& frames, const Animation& animation) {
-    checkAnimation(frames, animation);
     const ImagePtr copy = copyOf(frames);
     copy->convert(colorFormat(format).format);
     TextureFile file = makeAnimation(u"animated", *copy, animation);
@@ -90,7 +94,6 @@ TextureFile makeAnimatedFile(uint32_t format, ITBImage& frames, const Animation&
 }
 
 TextureFile makeAnimatedHeightMapFile(float heightScale, ITBImage& frames, const Animation& animation) {
-    checkAnimation(frames, animation);
     const ImagePtr copy = copyOf(frames);
     copy->computeNormalMap(heightScale);
     copy->convertToNormalMapDXT();
@@ -102,14 +105,14 @@ TextureFile makeAnimatedHeightMapFile(float heightScale, ITBImage& frames, const
 TextureFile makeHeightMapFile(float heightScale, ITBImage& image) {
     image.computeNormalMap(heightScale);
     image.convertToNormalMapDXT();
-    TextureFile file = makeFile(u"height-map", save(image));
+    TextureFile file = makeFile(u"height-map", savePicture(image));
     addHeight(file, heightScale);
     return file;
 }
 
 TextureFile makeNormalMapFile(ITBImage& image) {
     image.convertToNormalMapDXT();
-    return makeFile(u"normal-map", save(image));
+    return makeFile(u"normal-map", savePicture(image));
 }
 
 // From masters
@@ -199,6 +202,16 @@ std::optional<TextureFile> makeFileFromMaster(const xml::CXmlNodeElement& descri
 
 // Reading
 
+namespace {
+
+bool isCube(std::string_view picture) {
+    D3DXIMAGE_INFO info;
+    return SUCCEEDED(D3DXGetImageInfoFromFileInMemory(picture.data(), static_cast<UINT>(picture.size()), &info)) &&
+           info.ResourceType == D3DRTYPE_CUBETEXTURE;
+}
+
+}  // namespace
+
 AnimatedFile readAnimatedFile(std::string_view content) {
     CMemoryReadStream stream(content);
     CStreamReader reader(stream);
@@ -219,6 +232,7 @@ AnimatedFile readAnimatedFile(std::string_view content) {
 
     constexpr uint32_t shortestFrame = 1'000'000'000;  // a nanosecond
     if (count == 0 || file.framesPerSecond == 0 || file.framesPerSecond > shortestFrame) throw read_error();
+    if (file.interpolate && std::ranges::any_of(file.frames, isCube)) throw read_error();
     return file;
 }
 

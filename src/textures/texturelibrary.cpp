@@ -84,8 +84,10 @@ void CTextureLibrary::readTextureDecl(const xml::CXmlNodeElement& element) {
 
 // The registry
 
-bool CTextureLibrary::IgnoringCase::operator()(std::u16string_view a, std::u16string_view b) const {
-    return std::ranges::lexicographical_compare(a, b, {}, toUpper<char16_t>, toUpper<char16_t>);
+// Both separators lead to the same file.
+bool CTextureLibrary::SameFile::operator()(std::u16string_view a, std::u16string_view b) const {
+    const auto folded = [](WChar c) { return c == u'\\' ? u'/' : toUpper(c); };
+    return std::ranges::lexicographical_compare(a, b, {}, folded, folded);
 }
 
 CTexInfo* CTextureLibrary::addEntry(uint64_t identifier, TextureType type, const WText& name, const WText& category) {

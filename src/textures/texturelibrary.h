@@ -86,7 +86,7 @@ public:
 private:
     class CTexEnum;
 
-    struct IgnoringCase {
+    struct SameFile {
         using is_transparent = void;
         bool operator()(std::u16string_view a, std::u16string_view b) const;
     };
@@ -117,8 +117,8 @@ private:
     std::function<void()> changed_;
     TextureLibraryLink link_;
     std::map<uint64_t, std::unique_ptr<CTexInfo>> entries_;
-    std::map<std::u16string_view, CTexInfo*, IgnoringCase> names_;  // the names are those of the entries
-    std::vector<CTexInfo*> pending_;                                // their descriptions are to be written
+    std::map<std::u16string_view, CTexInfo*, SameFile> names_;  // the names are those of the entries
+    std::vector<CTexInfo*> pending_;                            // their descriptions are to be written
     bool modified_ = false;
     bool tellsOfFailure_ = false;  // that it could not be saved
 };

@@ -85,6 +85,18 @@ TEST(Renderer, BracketsFramesAndTargets) {
     b->release();
 }
 
+TEST(Renderer, KeepsNothingOfAFrameThatWasNeverEnded) {
+    TestHost host;
+    TestRendererPtr renderer = host.createRenderer();
+    const ComPtr device(host.device(*renderer));
+    ITargetSurface* target = renderer->createTargetSurface(8, 8, 0);
+    renderer->beginScene();
+    ASSERT_TRUE(renderer->pushTarget(target));
+    target->release();
+    renderer.reset();
+    EXPECT_EQ(devicehooks::defaultPoolObjects(device.get()), 0u);
+}
+
 TEST(Renderer, SetsTheGammaOfTheDisplay) {
     TestHost host;
     const TestRendererPtr renderer = host.createRenderer();
@@ -119,6 +131,7 @@ TEST(Renderer, KeepsTheHostsObjectAndCallbacks) {
         const TestRendererPtr renderer = host.createRenderer();
         renderer->setHandler(new Handler(living));
         renderer->setHandler(new Handler(living));
+        renderer->setHandler(renderer->getHandler());
         EXPECT_EQ(living, 1);
 
         Callback a('a', calls), b('b', calls);

@@ -95,3 +95,17 @@ TEST(ShaderInspection, ShowsWhatTheRendererHolds) {
               std::string::npos);
     EXPECT_FALSE(renderer->disassembleStaticPixelShader(renderer->getStaticPixelShaderCount(), true, nullptr));
 }
+
+TEST(ShaderInspection, HasNothingToShowOfADamagedDatabase) {
+    TestHost host;
+    const TestRendererPtr renderer = host.createRenderer();
+    WText path;
+    CSafeStringW holder(path);
+    host.files.getNativePath(u"cache/ps2_0.db", &holder);
+    const ReleasePtr<IDatabase> database(host.services.openDatabase(path.c_str()));
+    ASSERT_TRUE(database->execute("DROP TABLE data"));
+    // The connection of the renderer only finds out when it reads.
+    IDBShaderEnum::Digest digest;
+    EXPECT_FALSE(host::owned(renderer->createShaderEnumerator(3))->next(&digest));
+    EXPECT_EQ(renderer->createShaderEnumerator(3), nullptr);
+}

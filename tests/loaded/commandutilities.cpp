@@ -63,13 +63,14 @@ TEST_F(Utilities, TurnSixPicturesIntoOneAroundTheHorizon) {
     struct Face {
         const char* suffix;
         D3DCOLOR color;
+        UINT height = 1;
     };
     constexpr Face faces[] = {{"_ft", 0xFF0000}, {"_bk", 0x00FF00}, {"_lt", 0x0000FF},
-                              {"_rt", 0xFFFF00}, {"_up", 0x00FFFF}, {"_dn", 0xFF00FF}};
-    for (const auto& [suffix, color] : faces) {
+                              {"_rt", 0xFFFF00}, {"_up", 0x00FFFF}, {"_dn", 0xFF00FF, 2}};
+    for (const auto& [suffix, color, height] : faces) {
         EXPECT_EQ(run("sphereMap", "größe.dds höhe"), 1) << "without " << suffix;
         ComPtr<IDirect3DTexture9> texture;
-        device->CreateTexture(1, 1, 1, 0, D3DFMT_X8R8G8B8, D3DPOOL_SCRATCH, texture.put(), nullptr);
+        device->CreateTexture(1, height, 1, 0, D3DFMT_X8R8G8B8, D3DPOOL_SCRATCH, texture.put(), nullptr);
         D3DLOCKED_RECT locked;
         ASSERT_EQ(texture->LockRect(0, &locked, nullptr, 0), D3D_OK);
         *static_cast<D3DCOLOR*>(locked.pBits) = color;

@@ -1,4 +1,5 @@
 #include "damage.h"
+#include "foundation/bytebuffer.h"
 #include "foundation/streams.h"
 #include "fulldisk.h"
 #include "textures/texturekit.h"
@@ -10,6 +11,14 @@ namespace {
 
 constexpr D3DCOLOR red = 0xFFFF0000, blue = 0xFF0000FF;
 
+// An animation of one frame, as far as the builder writes it.
+std::string packed(const std::string& frame) {
+    CByteBuffer file;
+    file.writeValue<uint32_t>(1);
+    file.writeValue<uint32_t>(frame.size());
+    return file.bytes + frame;
+}
+
 // A picture of the builder that saves what it was given, and tells in its last bytes what was done to it.
 template <typename Interface>
 class TestPicture : public Interface {
@@ -20,7 +29,7 @@ public:
     void* query(uint32_t) override { return nullptr; }
     uint32_t getKind() override { return kind; }
     bool saveToStream(IWOStream* stream) override {
-        const std::string bytes = content + done;
+        const std::string bytes = kind == ITBImageBase::pack ? packed(content + done) : content + done;
         return !failsToSave && stream->write(bytes.data(), static_cast<uint32_t>(bytes.size()));
     }
     bool saveToFile(const WChar*) override { return false; }
@@ -138,9 +147,9 @@ TEST(AddedTexture, IsStoredAsItsKindWantsIt) {
     library.addNormalMap(&normals, u"e");
     EXPECT_EQ(kit.done("e", picture), "normals");
     library.addAnimated(3, &frames, u"f", 30, true);
-    EXPECT_EQ(kit.done("f", picture), std::string("format 2\x1e\0\0\0\1", 13));
+    EXPECT_EQ(kit.host.read("tex/f.tex"), packed(picture + "format 2") + std::string("\x1e\0\0\0\1", 5));
     library.addAnimatedHeightMap(2, &frames, u"g", 1, false);
-    EXPECT_EQ(kit.done("g", picture), std::string("heights 2.000000 normals\1\0\0\0\0", 29));
+    EXPECT_EQ(kit.host.read("tex/g.tex"), packed(picture + "heights 2.000000 normals") + std::string("\1\0\0\0\0", 5));
     const uint64_t video = library.addVideo(u"intro");
     EXPECT_GE(video, 1000u);
     EXPECT_FALSE(kit.host.vfs.exists(u"tex/intro.tex"));
@@ -152,6 +161,10 @@ TEST(AddedTexture, IsStoredAsItsKindWantsIt) {
     EXPECT_EQ(kit.changes, 8);
     EXPECT_THROW(library.addColor(0, &image, u"../outside"), std::exception);
     EXPECT_THROW(library.addVideo(u"C:/windows"), std::exception);
+    constexpr WChar half[] = {u'a', 0xD83D, 0};
+    EXPECT_THROW(library.addVideo(half), std::exception);
+    library.setCategory(video, half);
+    EXPECT_TRUE(library.save()) << "with half a character in it";
 }
 
 TEST(AddedTexture, TakesThePlaceOfItsNamesake) {
@@ -193,11 +206,14 @@ TEST(AddedTexture, LeavesTheOldOneWhenItCannotBeMade) {
 
     EXPECT_THROW(kit.library->addNormalMap(&uncompressed, u"wall"), std::runtime_error);
     EXPECT_THROW(kit.library->addNormalMap(&unsaved, u"wall"), write_error);
+    EXPECT_THROW(kit.library->addColor(0, nullptr, u"wall"), std::exception);
     // Nobody could show these.
-    TestImage frames("frames", ITBImageBase::pack);
+    TestImage frames("frames", ITBImageBase::pack), cubes(kit.cubeImage(red), ITBImageBase::pack);
     EXPECT_THROW(kit.library->addAnimated(0, &good, u"wall", 30, false), std::exception);
     EXPECT_THROW(kit.library->addAnimated(0, &frames, u"wall", 0, false), std::exception);
+    EXPECT_THROW(kit.library->addAnimated(0, &cubes, u"wall", 30, true), std::exception);
     EXPECT_THROW(kit.library->addAnimatedHeightMap(1, &good, u"wall", 30, false), std::exception);
+    EXPECT_THROW(kit.library->addColor(0, &frames, u"wall"), std::exception);
     EXPECT_EQ(kit.host.read("tex/wall.tex"), file);
     EXPECT_EQ(kit.master("wall.xml"), descriptor);
     EXPECT_EQ(kit.master("wall#desc.xml"), description);
@@ -291,9 +307,10 @@ TEST(RebuiltTexture, FollowsItsDescriptor) {
         {false, "type='Color' format='A8'", "new", ""},
         {false, "format='A8'", "new", ""},
         {false, "type='animated' format='DXT1'", std::string("f\5\0\0\0\1", 6), ""},
-        {true, "type='animated' format='DXT1'", std::string("f\5\0\0\0\1", 6), std::string("fformat 4\5\0\0\0\1", 14)},
+        {true, "type='animated' format='DXT1'", std::string("f\5\0\0\0\1", 6),
+         packed("fformat 4") + std::string("\5\0\0\0\1", 5)},
         {true, "type='animated-hmap' height='1'", std::string("f\5\0\0\0\0", 6),
-         std::string("fheights 1.000000 normals\5\0\0\0\0", 30)},
+         packed("fheights 1.000000 normals") + std::string("\5\0\0\0\0", 5)},
         {true, "type='color' format='A8'", "new", ""},
         {true, "type='animated' format='DXT1'", "", ""},
     };

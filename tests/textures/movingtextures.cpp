@@ -115,6 +115,7 @@ TEST(AnimatedTexture, BlendsItsFrames) {
     kit.renderer->getPrimarySurface()->present(nullptr, 0);
     ASSERT_TRUE(kit.renderer->tryRestoreDevice());
     expect(0xFF324B26);
+    kit.renderer.reset();  // hosts may hold what they show for longer
 }
 
 namespace {

@@ -141,6 +141,24 @@ TEST(RenderImages, ComeFromTheLibraryOrFromFiles) {
     EXPECT_EQ(renderer->createImageCustom(1 << 20, 4, true), nullptr);
 }
 
+TEST(RenderImages, LetAFrameEndAfterAShortageOfMemory) {
+    TestHost host;
+    const TestRendererPtr renderer = host.createRenderer();
+    const auto image = host::owned(renderer->createImageRT(4, 4, true));
+    const auto inner = host::owned(renderer->createImageRT(2, 2, true));
+    renderer->beginScene();
+    ASSERT_TRUE(renderer->pushTarget(image->getTargetSurface()));
+    ASSERT_TRUE(renderer->pushTarget(inner->getTargetSurface()));
+    devicehooks::failCreations(devicehooks::Kind::texture, 1);
+    host::owned(renderer->createImageCustom(2, 2, true));  // all other textures are built again for it
+    EXPECT_TRUE(renderer->popTarget(inner->getTargetSurface()));
+    ComPtr<IDirect3DSurface9> target;
+    host.device(*renderer)->GetRenderTarget(0, target.put());
+    EXPECT_EQ(target.get(), queryInterface<ID3DSurface>(image->getTargetSurface())->getSurface());
+    EXPECT_TRUE(renderer->popTarget(image->getTargetSurface()));
+    EXPECT_TRUE(renderer->endScene());
+}
+
 TEST(RenderImages, AreDrawnIntoAndShown) {
     TestHost host(u"<renderer/>");
     const TestRendererPtr renderer = host.createRenderer();

@@ -45,6 +45,7 @@ TEST(TextureLibrary, ReadsItsRegistry) {
         <Other ID="RZ" Filename="ignored"/>
 )");
     EXPECT_EQ(library->findTextureID(u"Walls/Brick"), 1000u);
+    EXPECT_EQ(library->findTextureID(u"walls\\brick"), 1000u);
     EXPECT_EQ(library->findTextureID(u"bumps"), 1001u);
     EXPECT_EQ(library->findTextureID(u"other"), 0u);
     EXPECT_TRUE(kit.logged("Number of registered textures: 2"));

@@ -1,9 +1,11 @@
 #include "device/opengl/resources.h"
 
+#include <atomic>
+
 namespace device::opengl {
 
 Serial nextSerial() {
-    static Serial last = 0;
+    static std::atomic<Serial> last = 0;  // devices of several threads draw from it
     return ++last;
 }
 

@@ -4,6 +4,7 @@
 #include "image/png.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <cstring>
 #include <random>
@@ -132,6 +133,23 @@ TEST(ImageFile, PngKeepsEightBitsAChannel) {
         EXPECT_EQ(std::memcmp(back.bytes.get(), expected.bytes.get(), back.size()), 0);
         EXPECT_EQ(back.format->format, code == D3DFMT_DXT1 ? D3DFMT_A8R8G8B8 : code);
     }
+}
+
+// The library would take two gigabytes for a text of that length.
+TEST(ImageFile, TakesNoMemoryForNotesBesideThePicture) {
+    const FileContent content = loadFile(samples / "rgb.png");
+    std::vector<uint8_t> bytes(content.bytes.begin(), content.bytes.end());
+    constexpr uint8_t note[] = {0x7F, 0xFF, 0xFF, 0xFF, 't', 'E', 'X', 't', 'a', 0, 'b'};
+    constexpr size_t headerEnd = 33;
+    bytes.insert(bytes.begin() + headerEnd, std::begin(note), std::end(note));
+    const auto most = [] {
+        rusage usage;
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss;  // in kilobytes
+    };
+    const long before = most();
+    EXPECT_THROW(openImage(view(bytes)), std::runtime_error);
+    EXPECT_LT(most() - before, 100'000);
 }
 
 // Damaged files give a picture or an error, and never more than what can be in them.
