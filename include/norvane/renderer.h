@@ -10,7 +10,8 @@
 //     renderer::IRenderer* renderer = createFactory()->createRenderer(...);
 //
 // Every object that an operation creates belongs to the host, which ends it with `release` before it releases the
-// renderer. Operations named `get...` only lend. A renderer and its objects are used by one thread at a time.
+// renderer. Operations named `get...` only lend. A renderer and its objects are used by one thread, and another one can
+// take over right after `createRenderer` or a `present`.
 //
 // How failures show: an operation with an `IErrorSink` reports the reason there and returns null or false; the sink may
 // be null. One without a sink says at its place what it does; where it says nothing, only a lack of memory stops it,

@@ -128,6 +128,8 @@ public:
     virtual void clear(State& state, const RECT& rect, DWORD flags, D3DCOLOR color, float z, DWORD stencil) = 0;
     virtual void draw(State& state, const DrawCall& call) = 0;
     virtual void present(const Presentation& presentation) = 0;
+    // Another thread may make the next call.
+    virtual void leaveThread() {}
     // Whether the window covers the screen.
     virtual void setFullScreen(HWND window, bool on) = 0;
 

@@ -7,6 +7,8 @@
 #include <gtest/gtest.h>
 #include <system.h>
 
+#include <thread>
+
 using renderer::IRenderer;
 
 TEST(Module, GivesAHostItsRenderer) {
@@ -27,6 +29,27 @@ TEST(Module, GivesAHostItsRenderer) {
     const Picture expected = computePicture(
         64, 48, [](int x, int y) { return x >= 10 && x < 40 && y >= 20 && y < 30 ? 0xFF0000FF : 0xFFFF6633; });
     EXPECT_TRUE(matches(computePicture(64, 48, [&](int x, int y) { return pixels[y * 64 + x]; }), expected));
+}
+
+TEST(Module, FollowsItsHostIntoAnotherThread) {
+    const host::Module module;
+    host::Host host(SAMPLE_DATA, scratchFolder());
+    const auto renderer = host.createRenderer(*module.factory(), {.width = 8, .height = 8});
+    ASSERT_TRUE(renderer) << platform::toUtf8(host.sink.texts.back());
+    const auto drawFrame = [&](const ColorRGBA& color) {
+        uint32_t pixels[8 * 8] = {};
+        renderer::IPresentableSurface* screen = renderer->getPrimarySurface();
+        renderer->beginScene();
+        screen->clear(color);
+        screen->readPixels(pixels);
+        renderer->endScene();
+        screen->present(nullptr, 0);
+        return pixels[0];
+    };
+    uint32_t pixel = 0;
+    std::thread([&] { pixel = drawFrame({0, 1, 0, 1}); }).join();
+    EXPECT_EQ(pixel, 0xFF00FF00);
+    EXPECT_EQ(drawFrame({0, 0, 1, 1}), 0xFF0000FF);
 }
 
 TEST(Module, IsNotAnyLibrary) {

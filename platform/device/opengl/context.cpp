@@ -3,6 +3,9 @@
 #include "device/opengl/functions.h"
 
 #include <epoxy/egl.h>
+#include <system.h>
+
+#include <utility>
 
 namespace device::opengl {
 
@@ -40,17 +43,26 @@ std::unique_ptr<Context> Context::create() {
 }
 
 Context::~Context() {
-    if (current == this) {
-        eglMakeCurrent(display(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
-        current = nullptr;
-    }
+    leaveThread();
     eglDestroyContext(display(), handle_);
 }
 
 void Context::makeCurrent() {
     if (current == this && eglGetCurrentContext() == handle_) return;
-    eglMakeCurrent(display(), EGL_NO_SURFACE, EGL_NO_SURFACE, handle_);
-    current = this;
+    if (eglMakeCurrent(display(), EGL_NO_SURFACE, EGL_NO_SURFACE, handle_)) {
+        current = this;
+    } else if (!std::exchange(isRefused_, true)) {
+        platform::showWarning(u"OpenGL", u"a device is called by one thread, and was not left by another");
+    }
+}
+
+void Context::leaveThread() {
+    if (current != this) return;
+    // A host may have put a context of its own in place of this one.
+    if (eglGetCurrentContext() == handle_) {
+        eglMakeCurrent(display(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    }
+    current = nullptr;
 }
 
 const Identity& identity() {

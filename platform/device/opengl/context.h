@@ -22,11 +22,15 @@ public:
         if (current != this) makeCurrent();
     }
 
+    // A context that is current on one thread is out of reach of all others.
+    void leaveThread();
+
 private:
     explicit Context(void* handle) : handle_(handle) {}
 
     static thread_local Context* current;
     void* handle_;
+    bool isRefused_ = false;  // said once
 };
 
 // How the machine's OpenGL calls itself. Empty without one.

@@ -114,6 +114,7 @@ public:
     void clear(State& state, const RECT& rect, DWORD flags, D3DCOLOR color, float z, DWORD stencil) override;
     void draw(State& state, const DrawCall& call) override;
     void present(const Presentation& presentation) override;
+    void leaveThread() override { context_->leaveThread(); }
     void setFullScreen(HWND window, bool on) override { presenter_.setFullScreen(window, on); }
 
     unsigned takeCalls() override { return std::exchange(gl::calls, 0); }
@@ -348,6 +349,7 @@ void OpenGLDriver::drawLastPixels(const State& state, const DrawCall& call, GLsi
 void OpenGLDriver::present(const Presentation& presentation) {
     context_->makeCurrent();
     show(presentation);
+    leaveThread();
     if (presentation.refreshRate > 0) presenter_.waitForRefresh(presentation.refreshRate);
 }
 

@@ -3,6 +3,8 @@
 #include <epoxy/egl.h>
 #include <epoxy/gl.h>
 
+#include <thread>
+
 // A host can use OpenGL itself, on the same thread and with the same names for its objects as the device has.
 class HostContext : public DeviceDrawing {
 protected:
@@ -60,4 +62,17 @@ TEST_F(HostContext, KeepsItsObjectsAndLeavesTheDeviceItsOwn) {
     for (const GLuint name : textures_) EXPECT_TRUE(glIsTexture(name)) << name;
     for (const GLuint name : buffers_) EXPECT_TRUE(glIsBuffer(name)) << name;
     EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+TEST_F(DeviceDrawing, GoesOnInAnotherThread) {
+    const auto drawAs = [&](D3DCOLOR color) {
+        device->Clear(0, nullptr, D3DCLEAR_TARGET, color, 1, 0);
+        EXPECT_EQ(colorAt(targetPicture(), 5, 5), color);
+    };
+    leaveThread(device.get());
+    std::thread([&] {
+        drawAs(0xFF00FF00);
+        device->Present(nullptr, nullptr, 0, nullptr);
+    }).join();
+    drawAs(0xFF0000FF);
 }
