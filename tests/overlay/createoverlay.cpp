@@ -32,3 +32,20 @@ TEST(Renderer, DrawsFromWhereTheCameraStood) {
     EXPECT_NEAR(view.far, camera.getFar(), 0.5f);
     EXPECT_NEAR(view.halfWidth, 2 * view.halfHeight, 1e-5f);
 }
+
+// A game may go on drawing for minutes while its device is lost.
+TEST(Renderer, DoesNotFillTheLogWhileTheDeviceIsLost) {
+    TestHost host;
+    const TestRendererPtr renderer = host.createRenderer();
+    const ReleasePtr<IFont> font(renderer->createWindowsFont("Arial", 12, false, false));
+    const size_t lines = host.logger.lines().size();
+    devicehooks::loseDevice(TestHost::device(*renderer));
+    for (int frame = 0; frame < 3; ++frame) {
+        renderer->beginScene();
+        font->drawText(0, 0, u"lost", nullptr, {1, 1, 1, 1});
+        renderer->endScene();
+        renderer->getPrimarySurface()->present(nullptr, 0);
+    }
+    EXPECT_TRUE(renderer->isDeviceLost());
+    EXPECT_EQ(host.logger.lines().size(), lines) << host.logger.lines().back().text;
+}
