@@ -1,7 +1,6 @@
 #pragma once
 
 #include "core/renderer.h"
-#include "foundation/text.h"
 #include "host/host.h"
 #include "module/factory.h"
 
@@ -14,7 +13,7 @@ public:
 
     ReleasePtr<renderer::IRenderer> open(uint32_t width = 64, uint32_t height = 64) {
         auto renderer = createRenderer(renderer::factory(), {.width = width, .height = height});
-        if (!renderer) throw std::runtime_error(wideToUtf8(sink.texts.back()));
+        if (!renderer) throw std::runtime_error(sink.lastText());
         return renderer;
     }
 

@@ -5,6 +5,7 @@
 #include "font/textline.h"
 #include "mesh/screentriangles.h"
 #include "norvane/drawing.h"
+#include "norvane/drawing2d.h"
 #include "norvane/font.h"
 #include "tests/scene/testcamera.h"
 
@@ -110,4 +111,28 @@ FIGURE("overlay.lines", 1.5) {
     };
     bench::remark("overlay.lines: a frame of plain draws takes " + std::to_string(bench::milliseconds(theirs)) + " ms");
     return bench::ratio(ours, theirs);
+}
+
+// Boxes with a text each, as programs draw their buttons, against all boxes before all texts.
+FIGURE("overlay.boxes", 2) {
+    BenchHost host;
+    const auto opened = host.open(1280, 720);
+    IDirect3DDevice9& device = *static_cast<CRenderer&>(*opened).device();
+    const auto font = host::owned(opened->createWindowsFont("Arial", 14, false, false));
+    if (!font) throw std::runtime_error("no font");
+
+    const auto box = [&](int call) {
+        opened->getDrawing2D()->fillRect({5, 7 * call, 105, 7 * call + 20}, {0.2f, 0.3f, 0.4f});
+    };
+    const auto text = [&](int call) { font->drawText(5, 7 * call, u"Settings", nullptr, {1, 1, 1, 1}); };
+    const auto mixed = [&](int call) {
+        box(call);
+        text(call);
+    };
+    const auto apart = [&](int call) {
+        if (call > 0) return;
+        for (int i = 0; i < calls; ++i) box(i);
+        for (int i = 0; i < calls; ++i) text(i);
+    };
+    return bench::ratio([&] { drawFrame(device, mixed); }, [&] { drawFrame(device, apart); });
 }

@@ -24,8 +24,7 @@ HostedScene::HostedScene(const Display& display)
       renderer_(host_.createRenderer(*module_.factory(),
                                      {.width = display.width, .height = display.height, .vsync = display.window != 0},
                                      display.window)) {
-    if (!renderer_)
-        throw std::runtime_error("The renderer does not start: " + platform::toUtf8(host_.sink.texts.back()));
+    if (!renderer_) throw std::runtime_error("The renderer does not start: " + host_.sink.lastText());
 }
 
 ReleasePtr<renderer::IFont> HostedScene::createFont(uint32_t size, bool bold) {

@@ -83,6 +83,8 @@ Shapes::Shapes(const Display& display)
     title_ = createFont(40, true);
     label_ = createFont(18, false);
     if (!picture_ || !map_) throw std::runtime_error("There is not enough memory for pictures");
+    picture_->ensureDepth();
+    map_->ensureDepth();
     above_.lookAt({0, 12, 0}, {0, 0, 0}, {0, 0, 1});
     curve_.fill({});
 }
@@ -100,7 +102,6 @@ void Shapes::addShapes() {
     IAuxGeometry* cone[] = {shapes.createCylinder(1.8f, 0.8f, 0)};
     add(u"cone", {0.27f, 0.75f, 0.78f}, shapes.createComplex(1, cone, &upright));
 
-    // The head after the shaft: seen from above, it covers its end.
     IAuxGeometry* arrow[] = {shapes.createCylinder(1.2f, 0.2f, 0.2f), shapes.createCylinder(0.8f, 0.5f, 0)};
     CMatrix places[] = {upright, upright};
     places[0].rows[3].y = -0.4f;
@@ -128,17 +129,16 @@ void Shapes::drawGround(IDrawing& drawing) {
         for (int side = 0; side < sides; ++side) {
             disc.insert(disc.end(), {placeOf(item) + CVector3{0, ground, 0}, edge(side + 1), edge(side)});
         }
-        drawing.drawTriangles(disc.data(), sides, shade, false, DepthMode::standard);
+        drawing.drawTriangles(disc.data(), sides, shade, false, DepthMode::noTest);
     }
     std::vector<CVector3> lines;
     for (int i = -7; i <= 7; ++i) {
         const auto at = static_cast<float>(i);
         lines.insert(lines.end(), {{at, ground, -7}, {at, ground, 7}, {-7, ground, at}, {7, ground, at}});
     }
-    drawing.drawLines(lines.data(), static_cast<uint32_t>(lines.size() / 2), grid, DepthMode::standard);
+    drawing.drawLines(lines.data(), static_cast<uint32_t>(lines.size() / 2), grid, DepthMode::noTest);
 }
 
-// The picture has no depth: what is further away is drawn first.
 void Shapes::drawWorld(IImageRT& picture, Camera& camera) {
     ITargetSurface* target = picture.getTargetSurface();
     if (!target || !renderer_->pushTarget(target)) return;
@@ -146,11 +146,7 @@ void Shapes::drawWorld(IImageRT& picture, Camera& camera) {
     const ReleasePtr<IDrawing> drawing(renderer_->createDrawing(&camera));
     drawGround(*drawing);
 
-    std::vector<size_t> order(items_.size());
-    for (size_t i = 0; i < order.size(); ++i) order[i] = i;
-    std::ranges::sort(order, std::greater(),
-                      [&](size_t item) { return length(placeOf(item) - drawing->getViewFrustum()->eye); });
-    for (const size_t item : order) {
+    for (size_t item = 0; item < items_.size(); ++item) {
         const CMatrix world = turnedAt(placeOf(item), time_ * 0.7f + static_cast<float>(item));
         const CVector3 light = transformDirection(normalizeVector3({0.5f, -1, 0.4f}), invertRigidMatrix(world));
         items_[item].shape->drawLit(drawing.get(), items_[item].color * 0.35f, world, light, items_[item].color * 0.75f,

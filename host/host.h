@@ -29,7 +29,7 @@ public:
          std::string_view configuration = "<renderer/>");
     ~Host();
 
-    // Null when the renderer cannot start: the last text of `sink` then says why.
+    // Null when the renderer cannot start: `sink.lastText()` then says why.
     ReleasePtr<renderer::IRenderer> createRenderer(renderer::IFactory& factory,
                                                    const renderer::DisplaySettings& display, uint32_t window = 0,
                                                    bool windowed = true);

@@ -12,6 +12,7 @@ class ErrorSink final : public IErrorSink {
 public:
     void* query(uint32_t) override { return nullptr; }
     void report(const WChar* text) override { texts.emplace_back(text); }
+    std::string lastText() const;  // in UTF-8; empty when nothing was reported
 
     std::vector<WText> texts;
 };

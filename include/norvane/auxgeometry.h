@@ -77,7 +77,7 @@ struct IAuxGeometryManager : IBase {
                                        bool centered) = 0;
     virtual IAuxGeomMesh* createMeshFromSimpleMesh(ISimpleMesh* mesh) = 0;
     virtual IAuxGeomMesh* createMeshFromBaseMesh(IBaseMesh* mesh) = 0;
-    // `stride` is the number of bytes from one position to the next.
+    // `stride` is the number of bytes from one position to the next. Nobody checks that the indices name positions.
     virtual IAuxGeomMesh* createMesh32(uint32_t vertexCount, const CVector3* positions, uint32_t triangleCount,
                                        const uint32_t* indices, uint32_t stride) = 0;
     virtual IAuxGeomMesh* createMesh16(uint32_t vertexCount, const CVector3* positions, uint32_t triangleCount,

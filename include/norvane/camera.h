@@ -4,8 +4,9 @@
 
 namespace renderer {
 
-// The eye of a view. Cameras belong to their views: the host finds them there and never ends one. Angles are in
-// radians.
+// The eye of a view. Cameras belong to their views: the host finds them there and never ends one. Without a
+// view, the host implements one for `IRenderer::createDrawing`, which reads the two matrices, the angle and the
+// distances. Angles are in radians.
 struct ICamera : IBase {
     static constexpr uint32_t id = 0xc71288d6;
 
@@ -13,6 +14,7 @@ struct ICamera : IBase {
     // The two together carry points of the world into the camera's space, where it looks along +z with +y up.
     virtual void setOrientation(const CQuat& rotation, const CVector3& translation) = 0;
     virtual void getViewMatrix(CMatrix* matrix) = 0;
+    // To clip space: x to the right and y up from -w to w, z into the picture from 0 to w.
     virtual void getViewProjection(CMatrix4* matrix) = 0;
     // The ray into the world through a point of the screen; -1, -1 is the top left corner, 1, 1 the bottom right one.
     virtual void getRay(CRay3D* ray, float x, float y) = 0;

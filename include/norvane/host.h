@@ -84,6 +84,7 @@ struct IVfs : IGeneric {
     virtual IVfsFileList* list(const WChar* folder, const WChar* pattern) = 0;
     virtual bool remove(const WChar* path) = 0;
     // Where a file or folder lies on the disk, whether it exists or not. False for a path that leaves the data folder.
+    // Databases ("cache/*.db") need an answer also where files are not on a disk: `openDatabase` receives it.
     virtual bool getNativePath(const WChar* path, ISafeStringW* nativePath) = 0;
 };
 

@@ -32,7 +32,7 @@ struct IImageRT : IImage {
     // The loss of the device takes the content. The host draws it again and clears the mark.
     virtual bool isContentLost() = 0;
     virtual void clearContentLost() = 0;
-    virtual void ensureDepth() = 0;  // for drawing that needs a depth buffer
+    virtual void ensureDepth() = 0;  // for drawing that needs a depth buffer; call it before the surface is a target
 };
 
 }  // namespace renderer

@@ -13,6 +13,8 @@
 // renderer. Operations named `get...` only lend. A renderer and its objects are used by one thread, and another one can
 // take over right after `createRenderer` or a `present`.
 //
+// Arguments are never null, unless an operation says that they may be.
+//
 // How failures show: an operation with an `IErrorSink` reports the reason there and returns null or false; the sink may
 // be null. One without a sink says at its place what it does; where it says nothing, only a lack of memory stops it,
 // which raises std::bad_alloc.
@@ -69,8 +71,9 @@ namespace renderer {
 
 struct IFactory;
 
+// The picture keeps its size and is stretched over the window. For another size the host opens a new renderer.
 struct DisplaySettings {
-    uint32_t width = 0;
+    uint32_t width = 0;  // in a window, 0 takes the window's own
     uint32_t height = 0;
     uint32_t refreshRate = 0;  // full screen only
     bool vsync = false;
@@ -157,7 +160,8 @@ struct IRenderer : IGeneric {
     virtual bool tryRestoreDevice() = 0;
 
     virtual IPresentableSurface* getPrimarySurface() = 0;
-    virtual ITargetSurface* createTargetSurface(uint32_t width, uint32_t height, uint8_t antialiasing) = 0;  // or null
+    // Null when the device refuses it. `antialiasing` is a level that `isMultisampleSupported` allows.
+    virtual ITargetSurface* createTargetSurface(uint32_t width, uint32_t height, uint8_t antialiasing) = 0;
     virtual float getGamma() = 0;
     virtual void setGamma(float gamma) = 0;
 
@@ -241,14 +245,17 @@ struct IRenderer : IGeneric {
     virtual ILensFlare* createLensFlare(const CVector3& position, bool directional) = 0;
     virtual ISceneRender* createSceneRender(uint32_t identifier) = 0;
 
-    // Images to draw, and to draw into
+    // Images to draw, and to draw into. `loadImage` takes the library's name of a texture, or that of a file
+    // "tex/NAME.tex"; `createImage` the library's identifier.
     virtual IImage* loadImage(const WChar* name, IErrorSink* sink) = 0;
     virtual IImage* createImage(uint64_t texture, IErrorSink* sink) = 0;
     virtual IImageRT* createImageRT(uint32_t width, uint32_t height, bool alpha) = 0;          // or null
     virtual IImageCustom* createImageCustom(uint32_t width, uint32_t height, bool alpha) = 0;  // or null
 
-    // Fonts; null when there is no such font
+    // A font of the file "font/NAME", which the tool norvane_makefont writes. Null without such a file.
     virtual IFont* loadBitmapFont(const WChar* name) = 0;
+    // A font of this machine, or the one that is most like it. `size` is the height of a line in pixels. Null for 0,
+    // and for sizes that no texture can hold.
     virtual IFont* createWindowsFont(const char* face, uint32_t size, bool bold, bool italic) = 0;
 
     // Callbacks are called in the order in which they were added; the host removes each before it ends it.
@@ -266,9 +273,14 @@ struct IFactory : IGeneric {
     // then hears why.
     //   hostOpaque     kept, never read
     //   focusWindow    an X11 window; 0 draws without one
-    //   configuration  the options: elements "Shaders", "NullDev", "Debug", "HDR", "NoTwoSidedStencil",
-    //                  "NoAutoGenMipmap", "NoOcclusionQuery", "Profile", "TextureQuality", "LightmapQuality"; null
-    //                  for none
+    //   configuration  the options; null for none. Those without a value are on when they are there:
+    //       <TextureQuality>1</TextureQuality>    how many of the largest levels of large textures are left out
+    //       <LightmapQuality>1</LightmapQuality>  the same for lightmaps
+    //       <HDR simple="true" force32="true"/>
+    //       <Profile force="fx_2_0"/>             the shader level; the log names the one that is used
+    //       <Shaders legacy="true"/>
+    //       <NoTwoSidedStencil/> <NoAutoGenMipmap/> <NoOcclusionQuery/>
+    //       <Debug/> <NullDev/>                   the second draws nothing
     virtual IRenderer* createRenderer(IDatabaseService* database, ILogger* logger, IVfs* vfs, void* hostOpaque,
                                       uint32_t focusWindow, bool windowed, const DisplaySettings& settings,
                                       IXmlReaderNode* configuration, IErrorSink* sink) = 0;

@@ -26,7 +26,7 @@ struct ITargetSurface : IGeneric {
     virtual IRenderer* getRenderer() = 0;
     virtual void getSize(uint32_t* width, uint32_t* height) = 0;
     virtual float getAspectRatio() = 0;
-    virtual void clear(const ColorRGBA& color) = 0;
+    virtual void clear(const ColorRGBA& color) = 0;  // and its depth, so that nothing hides what is drawn next
     virtual void clearRect(const ColorRGBA& color, const Rect& rect) = 0;
     // Copies, scales and resolves multisampling. `destination` is another surface; null rectangles mean all of it.
     virtual bool copyTo(IBase* destination, const Rect* source, const Rect* destinationRect) = 0;
@@ -38,8 +38,8 @@ struct ITargetSurface : IGeneric {
 struct IPresentableSurface : ITargetSurface {
     static constexpr uint32_t id = 0xaa059450;
 
-    // Shows what was drawn, in the window given or in the one the renderer was opened for. `source` null means all.
-    // True also for a lost device: ask `IRenderer::isDeviceLost`.
+    // Shows what was drawn, stretched over the window given, or with 0 over the one the renderer was opened for.
+    // `source` null means all. True also for a lost device: ask `IRenderer::isDeviceLost`.
     virtual bool present(const Rect* source, uint32_t window) = 0;
 };
 

@@ -64,7 +64,8 @@ struct ITBImage : ITBImageBase {
 
     ITBImage* clone() override = 0;
     virtual void generateMipmaps() = 0;
-    // The DXT formats are made by a tool beside the host's program, which may be missing or fail.
+    // The DXT formats are made by a tool, "Tools/Brenmoc" beside the host's program. "can't start process" means that
+    // it is missing there.
     virtual void convert(uint32_t format) = 0;
     // From the brightness as a height.
     virtual void computeNormalMap(float amplitude) = 0;

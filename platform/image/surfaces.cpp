@@ -24,18 +24,25 @@ ComPtr<IDirect3DSurface9> readBack(IDirect3DSurface9* target, const D3DSURFACE_D
     return copy;
 }
 
-// A rectangle of a picture, or all of it. That of a compressed one need not keep to its blocks, and gets memory of its
-// own.
+// A rectangle of a picture, or all of it. That of a compressed one need not keep to its blocks: those that it touches
+// are unpacked into memory of its own.
 struct Part {
     Part(const Texels& whole, const RECT* wanted) : texels(whole) {
         if (!wanted) return;
-        const RECT& rect = *wanted;
+        RECT rect = *wanted;
         require(rect.left >= 0 && rect.top >= 0 && rect.left < rect.right && rect.top < rect.bottom &&
                 static_cast<uint32_t>(rect.right) <= whole.width && static_cast<uint32_t>(rect.bottom) <= whole.height);
         if (whole.format->block) {
-            unpacked = Image(*findPixelFormat(D3DFMT_A8B8G8R8), whole.width, whole.height);
+            const LONG left = rect.left / 4 * 4, top = rect.top / 4 * 4;
+            Texels blocks = whole;
+            blocks.bytes += static_cast<uint32_t>(top / 4) * whole.pitch +
+                            static_cast<uint32_t>(left / 4) * size_t{whole.format->bytes};
+            blocks.width = static_cast<uint32_t>(rect.right - left);
+            blocks.height = static_cast<uint32_t>(rect.bottom - top);
+            unpacked = Image(*findPixelFormat(D3DFMT_A8B8G8R8), blocks.width, blocks.height);
             texels = unpacked.texels(0, 0);
-            convert(whole, texels);
+            convert(blocks, texels);
+            rect = {rect.left - left, rect.top - top, rect.right - left, rect.bottom - top};
         }
         texels.bytes += static_cast<uint32_t>(rect.top) * texels.pitch +
                         static_cast<uint32_t>(rect.left) * size_t{texels.format->bytes};

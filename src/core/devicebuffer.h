@@ -116,7 +116,8 @@ struct BufferError : std::runtime_error {
     using runtime_error::runtime_error;
 };
 
-// Throws BufferError, whose text is logged too: `failureText`, the size and the device's reason.
+// Throws BufferError, whose text is logged too: `failureText`, the size and the device's reason. Not logged while the
+// device is lost, or each frame would repeat it.
 template <typename Resource>
 ComPtr<Resource> createLoggedBuffer(RendererDevice& device, uint32_t size, const BufferRequest& request,
                                     CreationSite site, const char* failureText) {
@@ -128,7 +129,7 @@ ComPtr<Resource> createLoggedBuffer(RendererDevice& device, uint32_t size, const
         [&](HRESULT reason) {
             const char* name = DXGetErrorString9A(reason);
             failure = failureText + std::to_string(size) + " (" + (name ? name : "unknown") + ")";
-            device.log(failure, 3);
+            if (reason != D3DERR_DEVICELOST) device.log(failure, 3);
         });
     if (FAILED(result)) throw BufferError(failure);
     return buffer;

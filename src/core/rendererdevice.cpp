@@ -83,6 +83,9 @@ void RendererDevice::openDevice() {
     if (FAILED(result)) throw InitError("can't create Direct3D device", result);
     if (SUCCEEDED(device_->CreateQuery(D3DQUERYTYPE_VERTEXSTATS, nullptr)))
         log("Direct3D Debug Runtime detected", logInformation);
+    // It may still come, so this is no failure; but nobody should have to wonder about an empty window.
+    if (window_ && !platform::windowSize(window_))
+        log("Nothing is shown: there is no window " + std::to_string(window_) + " on the display", logError);
 }
 
 void RendererDevice::logAdapter() const {

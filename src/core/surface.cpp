@@ -1,6 +1,7 @@
 #include "core/surface.h"
 
 #include "core/formatinfo.h"
+#include "core/rendertargetstate.h"
 #include "foundation/colors.h"
 
 #include <d3dx9.h>
@@ -89,9 +90,17 @@ float SurfaceBase<Interface>::getAspectRatio() {
     return desc.Height ? static_cast<float>(desc.Width) / static_cast<float>(desc.Height) : 1;
 }
 
+// Also the depth: what is drawn without a scene would else be hidden behind all that was drawn before.
 template <typename Interface>
 void SurfaceBase<Interface>::clear(const ColorRGBA& color) {
-    if (color_) device_.device()->ColorFill(color_.get(), nullptr, toARGB(color));
+    if (!color_) return;
+    IDirect3DDevice9& device = *device_.device();
+    device.ColorFill(color_.get(), nullptr, toARGB(color));
+    if (!depth_) return;
+    const CRenderTargetState current(device);
+    device.SetRenderTarget(0, color_.get());
+    device.SetDepthStencilSurface(depth_.get());
+    device.Clear(0, nullptr, D3DCLEAR_ZBUFFER, 0, 1, 0);
 }
 
 template <typename Interface>

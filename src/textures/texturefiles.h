@@ -19,8 +19,8 @@ struct Animation {
     bool interpolate;  // blends each frame into the next
 };
 
-// Formats are those of TextureFormat. All throw what the texture builder throws, and write_error for pictures that
-// cannot be saved.
+// Formats are those of TextureFormat. All throw what the texture builder throws, write_error for pictures that cannot
+// be saved, and gen_exception for those that nobody could show.
 TextureFile makeColorFile(uint32_t format, ITBImage& image);
 TextureFile makeHdrFile(ITBHImage& image);
 TextureFile makeAnimatedFile(uint32_t format, ITBImage& frames, const Animation& animation);

@@ -41,6 +41,12 @@ TEST(Factory, TellsWhyARendererCannotStart) {
     EXPECT_EQ(host.sink.texts[0], u"invalid Shaders 'legacy' value (0x0, The function completed successfully)");
 }
 
+TEST(Factory, TellsThatTheWindowIsNotThere) {
+    TestHost host;
+    EXPECT_TRUE(host.Host::createRenderer(factory(), {.width = 64, .height = 48}, 1));
+    EXPECT_TRUE(host.logger.contains("there is no window 1 on the display"));
+}
+
 TEST(Factory, OpensARendererForAHostWithoutOptions) {
     TestHost host;
     const TestRendererPtr renderer(factory().createRenderer(&host.services, &host.logger, &host.files, nullptr, 0, true,

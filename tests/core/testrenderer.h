@@ -22,7 +22,7 @@ public:
     TestRendererPtr createRenderer(const renderer::DisplaySettings& display = {.width = 64, .height = 48}) {
         return Host::createRenderer(renderer::factory(), display);
     }
-    std::string failure() const { return sink.texts.empty() ? "" : wideToUtf8(sink.texts.back()); }
+    std::string failure() const { return sink.lastText(); }
 
     static IDirect3DDevice9* device(renderer::IRenderer& renderer) {
         return static_cast<renderer::CRenderer&>(renderer).device();

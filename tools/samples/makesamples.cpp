@@ -13,8 +13,6 @@
 #include "host/module.h"
 #include "norvane/textures.h"
 
-#include <system.h>
-
 #include <cstdio>
 #include <stdexcept>
 
@@ -73,7 +71,7 @@ Workshop::Workshop(const std::filesystem::path& data, const std::filesystem::pat
     : masters_(work / "root/working/MasterTextures"), host_(data, work, "<renderer><NullDev/></renderer>") {
     std::filesystem::create_directories(masters_);
     renderer_ = host_.createRenderer(*module_.factory(), {.width = 64, .height = 64});
-    if (!renderer_) throw std::runtime_error(platform::toUtf8(host_.sink.texts.back()));
+    if (!renderer_) throw std::runtime_error(host_.sink.lastText());
 }
 
 ImagePtr Workshop::makeImage(uint32_t edge, const std::vector<uint32_t>& pixels) {

@@ -238,7 +238,7 @@ void OpenGLDriver::fill(Surface& surface, const RECT& rect, D3DCOLOR color) {
     open(rect);
     float value[4];
     setColor(value, color, surface);
-    gl::ClearNamedFramebufferfv(framebuffers_.find(&surface), GL_COLOR, 0, value);
+    gl::ClearNamedFramebufferfv(framebuffers_.findToFill(&surface, framebuffer_), GL_COLOR, 0, value);
     markDrawn(surface);
 }
 

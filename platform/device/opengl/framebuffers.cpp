@@ -45,6 +45,12 @@ GLuint Framebuffers::find(const Attachment& color, const Attachment& depth) {
     return name;
 }
 
+GLuint Framebuffers::findToFill(const Attachment& color, GLuint inUse) {
+    const bool fits =
+        std::ranges::any_of(entries_, [&](const Entry& entry) { return entry.name == inUse && entry.color == color; });
+    return fits ? inUse : find(color);
+}
+
 void Framebuffers::forget(const Image& image) {
     std::erase_if(entries_, [&](const Entry& entry) {
         if (entry.color.image != &image && entry.depth.image != &image) return false;

@@ -33,6 +33,9 @@ public:
     ~Framebuffers();
 
     GLuint find(const Attachment& color, const Attachment& depth = {});
+    // For filling in the middle of drawing: the one in use when it has this colour surface, whatever its depth. A
+    // change to another and back makes the driver finish all that was drawn so far.
+    GLuint findToFill(const Attachment& color, GLuint inUse);
     // Before an image goes: OpenGL may give its name to the next one.
     void forget(const Image& image);
 

@@ -59,13 +59,17 @@ TEST_F(Surfaces, ConvertPartsOfOneAnother) {
 
 // A rectangle need not keep to the blocks.
 TEST_F(Surfaces, ReadPartsOfCompressedPictures) {
-    const auto source = surface(D3DFMT_DXT1, 8, 4);
+    const auto source = surface(D3DFMT_DXT1, 8, 8);
     const auto target = surface(D3DFMT_L8, 2, 1);
     fill(source.get(), {0xFF, 0xFF, 0, 0, 0, 0, 0, 0,  // white
-                        0, 0, 0, 0, 0, 0, 0, 0});      // black
-    const RECT border{3, 2, 5, 3};
+                        0,    0,    0, 0, 0, 0, 0, 0,  // black
+                        0,    0,    0, 0, 0, 0, 0, 0,  // and below
+                        0xFF, 0xFF, 0, 0, 0, 0, 0, 0});
+    const RECT border{3, 2, 5, 3}, lastBlock{5, 6, 7, 7};
     ASSERT_EQ(load(target.get(), nullptr, source.get(), &border), D3D_OK);
     EXPECT_EQ(bytes(target.get(), 2), (std::vector<uint8_t>{255, 0}));
+    ASSERT_EQ(load(target.get(), nullptr, source.get(), &lastBlock), D3D_OK);
+    EXPECT_EQ(bytes(target.get(), 2), (std::vector<uint8_t>{255, 255}));
 }
 
 // Their texels are out of reach for a lock, with one sample a pixel or more.
