@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <span>
 
 namespace mesh {
@@ -20,7 +19,7 @@ double cross(Point a, Point b) {
     return a.real() * b.imag() - a.imag() * b.real();
 }
 
-// How the plane's lengths differ from the surface's. All are 1 where it lies true, whatever the scale.
+// How the plane's lengths differ from the surface's, whatever the scale. Mean and worst are 1 where they do not.
 struct Distortion {
     double mean = 1;      // of the squares of lengths on the surface by those in the plane, over the area
     double worst = 1;     // the same of a single face
@@ -99,7 +98,9 @@ std::vector<Point> rollOut(const Patch& patch) {
     return places;
 }
 
-// Moves vertices so that each face comes as near as possible to a wanted shape, turned as it lies.
+// Moves vertices so that each face comes as near as possible to a wanted shape, turned as it lies. The method is known
+// as "as rigid as possible": first each face chooses how it is turned, then all vertices move at once. Edges weigh as
+// the cotangent of the angle across from them, so that the fineness of the faces does not matter.
 class Relaxation {
 public:
     Relaxation(const Patch& patch, std::span<const Triangle> shapes)
@@ -257,7 +258,7 @@ std::optional<FlatPatch> finish(const Patch& patch, std::vector<Point> places, d
 }
 
 constexpr int mostSteps = 20;
-constexpr double smallGain = 0.005;
+constexpr double smallGain = 0.005;  // of a step, below which no other follows
 
 // Moves the vertices until that hardly helps any more.
 void relax(const Patch& patch, std::vector<Point>& places) {
