@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <memory>
+#include <mutex>
 
 namespace platform {
 
@@ -20,6 +21,8 @@ struct Free {
 // The connection that hidden windows live on: they go when it is closed. Null without a display. A display that went
 // away may come back, so a broken connection is replaced.
 xcb_connection_t* display() {
+    static std::mutex oneAtATime;
+    const std::lock_guard lock(oneAtATime);
     static std::unique_ptr<xcb_connection_t, Disconnect> connection;
     if (!connection || xcb_connection_has_error(connection.get())) {
         connection.reset(xcb_connect(nullptr, nullptr));
