@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <numeric>
 #include <queue>
 
@@ -90,14 +89,14 @@ bool ChartMaker::connect(std::span<const DWORD> adjacency) {
         const uint32_t face = edge / 3, other = adjacency[edge];
         if (other == noFace) continue;
         if (other >= faces_.size() || other == face) return false;
-        // Two faces can share more than one edge: the nearest is meant.
+        // Two faces can share more than one edge: the nearest is meant, and it must lie where this one does.
         const D3DXVECTOR3 from = position(edge), to = position(face * 3 + (edge + 1) % 3);
-        float least = std::numeric_limits<float>::max();
+        float least = length(to - from) / 2;
         for (uint32_t i = 0; i < 3; ++i) {
             const uint32_t candidate = other * 3 + i;
             if (adjacency[candidate] != face) continue;
             const float gap = length(position(candidate) - to) + length(position(other * 3 + (i + 1) % 3) - from);
-            if (gap >= least) continue;
+            if (gap > least) continue;
             least = gap;
             opposite_[edge] = candidate;
         }

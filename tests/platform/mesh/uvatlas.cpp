@@ -243,6 +243,9 @@ TEST(UVAtlas, RefusesWhatIsNoSurface) {
         adjacency[0] = wrong;
         EXPECT_EQ(partition(*mesh, 0.16F, adjacency, atlas), D3DERR_INVALIDCALL) << wrong;
     }
+    std::vector<DWORD> shifted = adjacencyOf(*mesh);
+    std::ranges::rotate(shifted, shifted.begin() + 1);
+    EXPECT_EQ(partition(*mesh, 0.16F, shifted, atlas), D3DERR_INVALIDCALL);
     const auto broken = makeSheet(1, 1, [](double x, double y) { return Corner{x, y, x > 0 ? NAN : 0}; });
     EXPECT_EQ(partition(*broken, 0.16F, std::vector<DWORD>(6, 0xFFFFFFFF), atlas), D3DERR_INVALIDCALL);
     // Faces without area are none of the callers' fault.
