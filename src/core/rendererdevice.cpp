@@ -321,8 +321,10 @@ bool RendererDevice::tryRestoreDevice() {
 
 void RendererDevice::recoverVideoMemory(Recovery form, CreationSite site) {
     if (restoring_) outOfVideoMemory(site);
-    discardDeviceObjects();
-    restoreDeviceObjects();
+    if (!discarded_) {  // a lost device has given up everything already, and can restore nothing yet
+        discardDeviceObjects();
+        restoreDeviceObjects();
+    }
     if (form == Recovery::final) outOfVideoMemory(site);
 }
 

@@ -149,6 +149,19 @@ TEST(VideoMemory, IsFreedAndTheCreationTriedOnceMore) {
     EXPECT_EQ(calls, "-w+w");
 }
 
+TEST(VideoMemory, LeavesALostDeviceLost) {
+    TestDevice device;
+    devicehooks::loseDevice(device.device(), false);
+    device.discardDeviceObjects();
+    devicehooks::failCreations(devicehooks::Kind::texture, 1);
+    ComPtr<IDirect3DTexture9> texture;
+    device.createWithRecovery(RendererDevice::Recovery::retry, {"test", 1}, [&] {
+        return device.device()->CreateTexture(4, 4, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, texture.put(), nullptr);
+    });
+    EXPECT_TRUE(texture);
+    EXPECT_TRUE(device.isDeviceLost());
+}
+
 TEST(VideoMemoryDeathTest, EndsTheProcessWhenNothingHelps) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto create = [](RendererDevice::Recovery form, unsigned failures) {
