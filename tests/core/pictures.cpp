@@ -51,6 +51,20 @@ protected:
         device().SetRenderState(D3DRS_DESTBLEND, D3DBLEND_ONE);
     }
 
+    void drawNoiseInto(ITargetSurface& target) {
+        opened_->beginScene();
+        opened_->pushTarget(&target);
+        drawNoise(0, 0);
+        opened_->popTarget(&target);
+        opened_->endScene();
+    }
+
+    static void expectNoise(ITargetSurface& target) {
+        uint32_t pixels[edge * edge];
+        ASSERT_TRUE(target.readPixels(pixels));
+        for (int i = 0; i < static_cast<int>(edge * edge); ++i) ASSERT_EQ(pixels[i], noise(i % edge, i / edge)) << i;
+    }
+
     Picture frame() {
         ITargetSurface* surface = opened_->getPrimarySurface();
         opened_->beginScene();
@@ -91,15 +105,9 @@ TEST_F(DrawnByTheCore, TargetsComeBackAfterAnOffScreenPass) {
     const ReleasePtr<ITargetSurface> target(opened_->createTargetSurface(edge, edge, 0));
     {
         const CRenderTargetState state(device());
-        opened_->beginScene();
-        opened_->pushTarget(target.get());
-        drawNoise(0, 0);
-        opened_->popTarget(target.get());
-        opened_->endScene();
+        drawNoiseInto(*target);
     }
-    uint32_t pixels[edge * edge];
-    ASSERT_TRUE(target->readPixels(pixels));
-    for (int i = 0; i < static_cast<int>(edge * edge); ++i) ASSERT_EQ(pixels[i], noise(i % edge, i / edge)) << i;
+    expectNoise(*target);
 
     D3DVIEWPORT9 viewport;
     device().GetViewport(&viewport);
@@ -111,14 +119,8 @@ TEST_F(DrawnByTheCore, TargetsComeBackAfterAnOffScreenPass) {
 TEST_F(DrawnByTheCore, AntialiasedTargetsCanBeReadAndSaved) {
     const ReleasePtr<ITargetSurface> target(opened_->createTargetSurface(edge, edge, 2));
     ASSERT_TRUE(target);
-    opened_->beginScene();
-    opened_->pushTarget(target.get());
-    drawNoise(0, 0);
-    opened_->popTarget(target.get());
-    opened_->endScene();
-    uint32_t pixels[edge * edge];
-    ASSERT_TRUE(target->readPixels(pixels));
-    for (int i = 0; i < static_cast<int>(edge * edge); ++i) ASSERT_EQ(pixels[i], noise(i % edge, i / edge)) << i;
+    drawNoiseInto(*target);
+    expectNoise(*target);
 
     WText path;
     CSafeStringW holder(path);
