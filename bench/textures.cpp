@@ -112,7 +112,7 @@ FIGURE("texture.load", 1.3) {
 
     const auto context = device::opengl::Context::create();
     const auto plain = [&] {
-        context->makeCurrent();
+        const device::opengl::Context::Turn turn(*context);
         const auto bytes = read();
         GLuint texture;
         glCreateTextures(GL_TEXTURE_2D, 1, &texture);

@@ -78,6 +78,7 @@ public:
     }
 
     void frame(const std::vector<Placing>& all) {
+        device_->BeginScene();
         device_->Clear(0, nullptr, D3DCLEAR_TARGET, 0, 1, 0);
         device_->SetFVF(D3DFVF_XYZ | D3DFVF_TEX1);
         device_->SetStreamSource(0, vertexBuffer_.get(), 0, sizeof(Vertex));
@@ -89,6 +90,7 @@ public:
             device_->SetPixelShaderConstantF(0, all[i].color, 1);
             device_->DrawIndexedPrimitive(D3DPT_TRIANGLELIST, 0, 0, 4, 0, 2);
         }
+        device_->EndScene();
         done_->Issue(D3DISSUE_END);
         while (done_->GetData(nullptr, 0, D3DGETDATA_FLUSH) == S_FALSE) {
         }
@@ -122,6 +124,7 @@ class WithOpenGL {
 public:
     WithOpenGL() : context_(device::opengl::Context::create()) {
         if (!context_) throw std::runtime_error("no OpenGL");
+        const device::opengl::Context::Turn turn(*context_);
         for (int i = 0; i < pairCount; ++i) programs_[i] = link("0." + std::to_string(50 + i));
         GLuint names[4], target, framebuffer, layout;
         glCreateBuffers(4, names);
@@ -152,7 +155,7 @@ public:
     }
 
     void frame(const std::vector<Placing>& all) {
-        context_->makeCurrent();
+        const device::opengl::Context::Turn turn(*context_);
         glClear(GL_COLOR_BUFFER_BIT);
         for (int i = 0; i < drawCount; ++i) {
             glUseProgram(programs_[i % pairCount]);

@@ -10,8 +10,8 @@
 //     renderer::IRenderer* renderer = createFactory()->createRenderer(...);
 //
 // Every object that an operation creates belongs to the host, which ends it with `release` before it releases the
-// renderer. Operations named `get...` only lend. A renderer and its objects are used by one thread, and another one can
-// take over right after `createRenderer` or a `present`.
+// renderer. Operations named `get...` only lend. A renderer and its objects are used by one thread at a time, the
+// same from `beginScene` to `endScene`.
 //
 // Arguments are never null, unless an operation says that they may be.
 //

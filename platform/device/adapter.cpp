@@ -174,10 +174,6 @@ IDirect3D9* Direct3DCreate9(UINT sdkVersion) {
     return new device::Adapter;
 }
 
-void leaveThread(IDirect3DDevice9* device) {
-    static_cast<device::Device*>(device)->driver().leaveThread();
-}
-
 void D3DPERF_SetOptions(DWORD /*options*/) {}
 
 const char* D3DXGetVertexShaderProfile(IDirect3DDevice9* device) {

@@ -34,7 +34,7 @@ public:
     HRESULT Reset(D3DPRESENT_PARAMETERS* parameters) override;
     HRESULT Present(const RECT* source, const RECT* destination, HWND window, const void* dirtyRegion) override;
     HRESULT BeginScene() override;
-    HRESULT EndScene() override { return D3D_OK; }
+    HRESULT EndScene() override;
     HRESULT GetDeviceCaps(D3DCAPS9* caps) override;
     HRESULT GetDisplayMode(UINT swapChain, D3DDISPLAYMODE* mode) override;
     HRESULT GetDirect3D(IDirect3D9** direct3D) override;
@@ -167,6 +167,7 @@ private:
     D3DDEVTYPE type_;
     HWND focusWindow_;
     std::unique_ptr<Driver> driver_;  // outlives the objects that the members below hold
+    std::optional<DriverTurn> scene_;
     D3DPRESENT_PARAMETERS parameters_{};
     bool fullScreen_ = false;
     Held<Surface> backBuffer_;

@@ -254,7 +254,12 @@ HRESULT Device::SetIndices(IDirect3DIndexBuffer9* buffer) {
 }
 
 HRESULT Device::BeginScene() {
-    driver_->beginScene();
+    scene_.emplace(*driver_);
+    return D3D_OK;
+}
+
+HRESULT Device::EndScene() {
+    scene_.reset();
     return D3D_OK;
 }
 

@@ -122,19 +122,31 @@ public:
     virtual void copy(Surface& source, const RECT& from, Surface& destination, const RECT& to, bool smooth) = 0;
     virtual void fill(Surface& surface, const RECT& rect, D3DCOLOR color) = 0;
 
-    // Draws follow, and nothing that others do in between.
-    virtual void beginScene() {}
+    // Between the two come many operations, and nothing that others do: see `DriverTurn`.
+    virtual void beginTurn() {}
+    virtual void endTurn() {}
     // A rectangle of the targets in the state.
     virtual void clear(State& state, const RECT& rect, DWORD flags, D3DCOLOR color, float z, DWORD stencil) = 0;
     virtual void draw(State& state, const DrawCall& call) = 0;
     virtual void present(const Presentation& presentation) = 0;
-    // Another thread may make the next call.
-    virtual void leaveThread() {}
     // Whether the window covers the screen.
     virtual void setFullScreen(HWND window, bool on) = 0;
 
     // How often the driver asked OpenGL for something since the last call.
     virtual unsigned takeCalls() { return 0; }
+};
+
+// Operations that belong together take less time in one turn: the draws of a scene, the levels of a texture. Between
+// two turns the host may go from one thread to another.
+class DriverTurn {
+public:
+    explicit DriverTurn(Driver& driver) : driver_(driver) { driver.beginTurn(); }
+    ~DriverTurn() { driver_.endTurn(); }
+    DriverTurn(const DriverTurn&) = delete;
+    DriverTurn& operator=(const DriverTurn&) = delete;
+
+private:
+    Driver& driver_;
 };
 
 }  // namespace device

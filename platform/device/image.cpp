@@ -117,6 +117,7 @@ TextureImages::TextureImages(Device& device, const ImageShape& shape, image::Ima
       shape_(shape),
       storage_(createStorage(device, shape)),
       memory_(std::move(memory)) {
+    const DriverTurn turn(device.driver());
     const bool filled = memory_.bytes != nullptr;
     if (!filled && isKeptInMemory(shape)) {
         memory_ = image::Image(*shape.format, shape.width, shape.height, levelCount(), shape.faces);

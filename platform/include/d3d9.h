@@ -758,8 +758,5 @@ struct IDirect3D9 : IUnknown {
 // Null for another version. Whether anything can draw here, CreateDevice shows.
 IDirect3D9* Direct3DCreate9(UINT sdkVersion);
 
-// OpenGL ties a device to the thread that calls it. Another one can go on after this call, or after Present.
-void leaveThread(IDirect3DDevice9* device);
-
 // Options for performance tools; there are none here.
 void D3DPERF_SetOptions(DWORD options);

@@ -63,7 +63,6 @@ CRenderer::CRenderer(const Arguments& arguments)
     drawing2D_ = std::make_unique<CDrawing2D>(*this, *quads_, *internals_);
     auxGeometry_ =
         std::make_unique<CAuxGeometryManager>(*this, *internals_, *vertexBuffers_, *indexBuffers_, *textureLibrary_);
-    leaveThread(device());
 }
 
 // The rest ends by itself, in the reverse order of the members.

@@ -10,7 +10,7 @@ Serial nextSerial() {
 }
 
 Buffer::Buffer(Context& context, UINT size, DWORD usage) : context_(context), readable_(!(usage & D3DUSAGE_WRITEONLY)) {
-    context_.makeCurrent();
+    const Context::Turn turn(context_);
     gl::GetError();
     gl::CreateBuffers(1, &name_);
     gl::NamedBufferData(name_, size, nullptr, usage & D3DUSAGE_DYNAMIC ? GL_STREAM_DRAW : GL_STATIC_DRAW);
@@ -21,12 +21,12 @@ Buffer::Buffer(Context& context, UINT size, DWORD usage) : context_(context), re
 
 Buffer::~Buffer() {
     if (!name_) return;
-    context_.makeCurrent();
+    const Context::Turn turn(context_);
     gl::DeleteBuffers(1, &name_);
 }
 
 void* Buffer::map(UINT offset, UINT size, DWORD flags) {
-    context_.makeCurrent();
+    const Context::Turn turn(context_);
     GLbitfield access = GL_MAP_WRITE_BIT;
     if (flags & D3DLOCK_DISCARD) {
         access |= GL_MAP_INVALIDATE_BUFFER_BIT;  // draws that still run keep the old memory
@@ -41,12 +41,12 @@ void* Buffer::map(UINT offset, UINT size, DWORD flags) {
 }
 
 void Buffer::unmap() {
-    context_.activate();
+    const Context::Turn turn(context_);
     gl::UnmapNamedBuffer(name_);
 }
 
 void Buffer::write(UINT offset, UINT size, const void* data) {
-    context_.makeCurrent();
+    const Context::Turn turn(context_);
     gl::NamedBufferSubData(name_, offset, size, data);
 }
 

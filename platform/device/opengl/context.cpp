@@ -37,9 +37,7 @@ std::unique_ptr<Context> Context::create() {
     if (display() == EGL_NO_DISPLAY || !eglBindAPI(EGL_OPENGL_API)) return nullptr;
     const EGLContext handle = eglCreateContext(display(), EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, attributes);
     if (handle == EGL_NO_CONTEXT) return nullptr;
-    std::unique_ptr<Context> context(new Context(handle));
-    context->makeCurrent();
-    return context;
+    return std::unique_ptr<Context>(new Context(handle));
 }
 
 Context::~Context() {
@@ -52,7 +50,7 @@ void Context::makeCurrent() {
     if (eglMakeCurrent(display(), EGL_NO_SURFACE, EGL_NO_SURFACE, handle_)) {
         current = this;
     } else if (!std::exchange(isRefused_, true)) {
-        platform::showWarning(u"OpenGL", u"a device is called by one thread, and was not left by another");
+        platform::showWarning(u"OpenGL", u"a device is called by one thread in the middle of a scene of another");
     }
 }
 
@@ -69,6 +67,7 @@ const Identity& identity() {
     static const Identity found = [] {
         const std::unique_ptr<Context> context = Context::create();
         if (!context) return Identity();
+        const Context::Turn turn(*context);
         const auto text = [](GLenum name) { return reinterpret_cast<const char*>(gl::GetString(name)); };
         return Identity{text(GL_RENDERER), text(GL_VERSION)};
     }();

@@ -14,22 +14,36 @@ public:
     Context(const Context&) = delete;
     Context& operator=(const Context&) = delete;
 
-    // Makes it the one that OpenGL calls reach, whatever the host did with contexts of its own since the last time.
-    void makeCurrent();
-    // The same where each call counts and the other has been made already: within a scene, and at the end of a lock.
-    // Only another device can have come in between.
-    void activate() {
-        if (current != this) makeCurrent();
+    // OpenGL calls reach the context from here to `giveBack`, whatever the host did with contexts of its own before.
+    // Who has it may take it again: within a scene each call counts, and only another device can have come in between.
+    void take() {
+        if (turns_++ == 0 || current != this) makeCurrent();
+    }
+    // The last time, the thread lets go of it, so that the host may go on in another one.
+    void giveBack() {
+        if (--turns_ == 0) leaveThread();
     }
 
-    // A context that is current on one thread is out of reach of all others.
-    void leaveThread();
+    class Turn {
+    public:
+        explicit Turn(Context& context) : context_(context) { context.take(); }
+        ~Turn() { context_.giveBack(); }
+        Turn(const Turn&) = delete;
+        Turn& operator=(const Turn&) = delete;
+
+    private:
+        Context& context_;
+    };
 
 private:
     explicit Context(void* handle) : handle_(handle) {}
 
+    void makeCurrent();
+    void leaveThread();
+
     static thread_local Context* current;
     void* handle_;
+    unsigned turns_ = 0;
     bool isRefused_ = false;  // said once
 };
 

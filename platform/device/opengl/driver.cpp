@@ -98,7 +98,7 @@ private:
 class OpenGLDriver final : public Driver {
 public:
     explicit OpenGLDriver(std::unique_ptr<Context> context) : context_(std::move(context)) {}
-    ~OpenGLDriver() override { context_->makeCurrent(); }
+    ~OpenGLDriver() override { beginTurn(); }  // for the end of its parts
 
     std::unique_ptr<DriverImage> createImage(const ImageShape& shape) override;
     std::unique_ptr<DriverBuffer> createBuffer(UINT size, DWORD usage) override;
@@ -110,11 +110,11 @@ public:
     void copy(Surface& source, const RECT& from, Surface& destination, const RECT& to, bool smooth) override;
     void fill(Surface& surface, const RECT& rect, D3DCOLOR color) override;
 
-    void beginScene() override { context_->makeCurrent(); }
+    void beginTurn() override { context_->take(); }
+    void endTurn() override { context_->giveBack(); }
     void clear(State& state, const RECT& rect, DWORD flags, D3DCOLOR color, float z, DWORD stencil) override;
     void draw(State& state, const DrawCall& call) override;
     void present(const Presentation& presentation) override;
-    void leaveThread() override { context_->leaveThread(); }
     void setFullScreen(HWND window, bool on) override { presenter_.setFullScreen(window, on); }
 
     unsigned takeCalls() override { return std::exchange(gl::calls, 0); }
@@ -148,6 +148,7 @@ private:
 };
 
 std::unique_ptr<DriverImage> OpenGLDriver::createImage(const ImageShape& shape) {
+    const Context::Turn turn(*context_);
     auto image = std::make_unique<Image>(*context_, framebuffers_, shape);
     if (!image->name()) return nullptr;
     if (!(shape.usage & D3DUSAGE_RENDERTARGET)) return image;
@@ -177,13 +178,14 @@ std::unique_ptr<DriverQuery> OpenGLDriver::createQuery(D3DQUERYTYPE type) {
 }
 
 void OpenGLDriver::write(Surface& surface, const RECT& rect, const void* texels, size_t pitch) {
+    const Context::Turn turn(*context_);
     imageOf(surface).write(surface.face(), surface.level(), rect, texels, pitch);
     markDrawn(surface);
     if (surface.shape().usage & D3DUSAGE_RENDERTARGET && !hasAlpha(surface)) makeOpaque(surface, rect);
 }
 
 void OpenGLDriver::read(Surface& surface, const image::Texels& into) {
-    context_->makeCurrent();
+    const Context::Turn turn(*context_);
     gl::BindFramebuffer(GL_READ_FRAMEBUFFER, framebuffers_.find(&surface));
     gl::PixelStorei(GL_PACK_ALIGNMENT, 1);
     gl::PixelStorei(GL_PACK_ROW_LENGTH, static_cast<GLint>(into.pitch / into.format->bytes));
@@ -192,7 +194,6 @@ void OpenGLDriver::read(Surface& surface, const image::Texels& into) {
 }
 
 void OpenGLDriver::open(const RECT& rect) {
-    context_->makeCurrent();
     settings_.open(rect);
     changes_ |= Settings::changedByOpening;
 }
@@ -210,6 +211,7 @@ void OpenGLDriver::makeOpaque(const Surface& surface, const RECT& rect) {
 }
 
 void OpenGLDriver::copy(Surface& source, const RECT& from, Surface& destination, const RECT& to, bool smooth) {
+    const Context::Turn turn(*context_);
     const bool depth = source.format().uses & image::depth;
     const bool stretched = from.right - from.left != to.right - to.left || from.bottom - from.top != to.bottom - to.top;
     if (stretched && (source.isMultisampled() || destination.isMultisampled())) {
@@ -235,6 +237,7 @@ void OpenGLDriver::copy(Surface& source, const RECT& from, Surface& destination,
 }
 
 void OpenGLDriver::fill(Surface& surface, const RECT& rect, D3DCOLOR color) {
+    const Context::Turn turn(*context_);
     open(rect);
     float value[4];
     setColor(value, color, surface);
@@ -243,7 +246,7 @@ void OpenGLDriver::fill(Surface& surface, const RECT& rect, D3DCOLOR color) {
 }
 
 void OpenGLDriver::clear(State& state, const RECT& rect, DWORD flags, D3DCOLOR color, float z, DWORD stencil) {
-    context_->makeCurrent();
+    const Context::Turn turn(*context_);
     applyTargets(state);
     open(rect);
     if (flags & D3DCLEAR_TARGET) {
@@ -307,7 +310,7 @@ void OpenGLDriver::apply(State& state, bool callersVertices) {
 }
 
 void OpenGLDriver::draw(State& state, const DrawCall& call) {
-    context_->activate();
+    const Context::Turn turn(*context_);
     const auto count = static_cast<GLsizei>(vertexCount(call.type, call.primitives));
     if (call.vertices) {
         vertices_.setCallersVertices(call.vertices, size_t{call.stride} * static_cast<size_t>(count), call.stride);
@@ -347,9 +350,8 @@ void OpenGLDriver::drawLastPixels(const State& state, const DrawCall& call, GLsi
 }
 
 void OpenGLDriver::present(const Presentation& presentation) {
-    context_->makeCurrent();
+    const Context::Turn turn(*context_);
     show(presentation);
-    leaveThread();
     if (presentation.refreshRate > 0) presenter_.waitForRefresh(presentation.refreshRate);
 }
 
@@ -393,7 +395,9 @@ void OpenGLDriver::show(const Presentation& presentation) {
 
 std::unique_ptr<Driver> createDriver() {
     std::unique_ptr<Context> context = Context::create();
-    return context ? std::make_unique<OpenGLDriver>(std::move(context)) : nullptr;
+    if (!context) return nullptr;
+    const Context::Turn turn(*context);
+    return std::make_unique<OpenGLDriver>(std::move(context));
 }
 
 }  // namespace device::opengl

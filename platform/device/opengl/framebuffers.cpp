@@ -15,7 +15,7 @@ Attachment::Attachment(const Surface* surface) {
 }
 
 Framebuffers::~Framebuffers() {
-    context_.makeCurrent();
+    const Context::Turn turn(context_);
     for (const Entry& entry : entries_) gl::DeleteFramebuffers(1, &entry.name);
 }
 

@@ -28,7 +28,7 @@ Image::Image(Context& context, Framebuffers& framebuffers, const ImageShape& sha
       renderbuffer_(shape.quality > 0 || shape.format->uses & image::depth) {
     const auto width = static_cast<GLsizei>(shape.width);
     const auto height = static_cast<GLsizei>(shape.height);
-    context_.makeCurrent();
+    const Context::Turn turn(context_);
     gl::GetError();  // of others
     if (renderbuffer_) {
         gl::CreateRenderbuffers(1, &name_);
@@ -51,7 +51,7 @@ Image::Image(Context& context, Framebuffers& framebuffers, const ImageShape& sha
 
 Image::~Image() {
     if (!name_) return;
-    context_.makeCurrent();
+    const Context::Turn turn(context_);
     framebuffers_.forget(*this);
     renderbuffer_ ? gl::DeleteRenderbuffers(1, &name_) : gl::DeleteTextures(1, &name_);
 }
@@ -62,7 +62,6 @@ void Image::refreshLevels() {
 }
 
 void Image::write(UINT face, UINT level, const RECT& rect, const void* texels, size_t pitch) {
-    context_.makeCurrent();
     const image::PixelFormat& format = *shape_.format;
     const auto depth = static_cast<GLint>(face);
     const auto mip = static_cast<GLint>(level);

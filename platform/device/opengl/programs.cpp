@@ -68,7 +68,7 @@ std::unique_ptr<ShaderPrograms> Programs::create(const shader::Program& program)
 }
 
 Stage Programs::compile(GLenum stage, shader::GlslShader shader) {
-    context_.makeCurrent();
+    const Context::Turn turn(context_);
     const char* text = shader.text.c_str();
     GLuint name = gl::CreateShaderProgramv(stage, 1, &text);
     GLint linked = GL_FALSE;
@@ -86,7 +86,7 @@ void Programs::forget(const Stage& stage) {
     if (!stage.name) return;
     if (vertex_ == &stage) vertex_ = nullptr;
     if (pixel_ == &stage) pixel_ = nullptr;
-    context_.makeCurrent();
+    const Context::Turn turn(context_);
     std::erase_if(pipelines_, [&](const auto& entry) {
         if (entry.first >> 32 != stage.name && static_cast<uint32_t>(entry.first) != stage.name) return false;
         if (pipeline_ == entry.second) pipeline_ = 0;

@@ -13,12 +13,12 @@ public:
         : context_(context), samplesPerPixel_(samplesPerPixel) {}
 
     ~OcclusionQuery() override {
-        context_.makeCurrent();
+        const Context::Turn turn(context_);
         gl::DeleteQueries(static_cast<GLsizei>(names_.size()), names_.data());
     }
 
     void begin() override {
-        context_.activate();
+        const Context::Turn turn(context_);
         // To use a query object again within a frame is up to a hundred times as slow as to take a fresh one.
         next_ = (next_ + 1) % poolSize;
         if (names_.empty()) {
@@ -29,13 +29,13 @@ public:
     }
 
     void end() override {
-        context_.activate();
+        const Context::Turn turn(context_);
         gl::EndQuery(GL_SAMPLES_PASSED);
         divisor_ = samplesPerPixel_;
     }
 
     bool ready(bool flush, DWORD& result) override {
-        context_.makeCurrent();
+        const Context::Turn turn(context_);
         GLuint available = 0;
         gl::GetQueryObjectuiv(names_[next_], GL_QUERY_RESULT_AVAILABLE, &available);
         if (!available) {
@@ -68,13 +68,14 @@ public:
     void begin() override {}
 
     void end() override {
+        const Context::Turn turn(context_);
         forget();
         fence_ = gl::FenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
         gl::Flush();
     }
 
     bool ready(bool flush, DWORD& result) override {
-        context_.makeCurrent();
+        const Context::Turn turn(context_);
         const GLenum state = gl::ClientWaitSync(fence_, flush ? GL_SYNC_FLUSH_COMMANDS_BIT : 0, 0);
         result = TRUE;
         return state != GL_TIMEOUT_EXPIRED;
@@ -82,7 +83,7 @@ public:
 
 private:
     void forget() {
-        context_.makeCurrent();
+        const Context::Turn turn(context_);
         if (fence_) gl::DeleteSync(fence_);
     }
 

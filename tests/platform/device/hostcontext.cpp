@@ -25,7 +25,8 @@ protected:
 
     void takeTurn() { eglMakeCurrent(display_, EGL_NO_SURFACE, EGL_NO_SURFACE, context_); }
 
-    const EGLDisplay display_ = eglGetCurrentDisplay();  // the device's
+    const EGLDisplay display_ =  // the device's
+        eglGetPlatformDisplayEXT(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr);
     EGLContext context_;
     GLuint textures_[100], buffers_[100];
 };
@@ -69,8 +70,9 @@ TEST_F(DeviceDrawing, GoesOnInAnotherThread) {
         device->Clear(0, nullptr, D3DCLEAR_TARGET, color, 1, 0);
         EXPECT_EQ(colorAt(targetPicture(), 5, 5), color);
     };
-    leaveThread(device.get());
+    auto texture = makeTexture(1, 1, [](int, int) { return 0xFF00FF00; });
     std::thread([&] {
+        texture.reset();
         drawAs(0xFF00FF00);
         device->Present(nullptr, nullptr, 0, nullptr);
     }).join();
