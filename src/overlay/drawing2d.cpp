@@ -12,22 +12,27 @@ namespace renderer {
 
 namespace {
 
-// Smooth textures of stage 0 while an image is drawn.
-class ScopedSmoothing {
+// How the texture of stage 0 is read while an image is drawn. Smaller levels are filtered over whole texels of theirs,
+// so without `clamped` the colours of the opposite border show at the edges of an image that is drawn smaller.
+class ScopedSampling {
 public:
-    explicit ScopedSmoothing(const RendererDevice& device) : device_(device) {
-        for (const auto filter : filters) device_.device()->SetSamplerState(0, filter, D3DTEXF_LINEAR);
+    ScopedSampling(const RendererDevice& device, bool clamped) : device_(device) {
+        set(D3DSAMP_MINFILTER, D3DTEXF_LINEAR);
+        set(D3DSAMP_MAGFILTER, D3DTEXF_LINEAR);
+        if (!clamped) return;
+        set(D3DSAMP_ADDRESSU, D3DTADDRESS_CLAMP);
+        set(D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP);
     }
-    ~ScopedSmoothing() {
-        for (const auto filter : filters) {
-            device_.device()->SetSamplerState(0, filter, getDefaultSamplerState(device_, filter));
-        }
+    ~ScopedSampling() {
+        for (const auto state : {D3DSAMP_MINFILTER, D3DSAMP_MAGFILTER, D3DSAMP_ADDRESSU, D3DSAMP_ADDRESSV})
+            set(state, getDefaultSamplerState(device_, state));
     }
-    ScopedSmoothing(const ScopedSmoothing&) = delete;
-    ScopedSmoothing& operator=(const ScopedSmoothing&) = delete;
+    ScopedSampling(const ScopedSampling&) = delete;
+    ScopedSampling& operator=(const ScopedSampling&) = delete;
 
 private:
-    static constexpr D3DSAMPLERSTATETYPE filters[] = {D3DSAMP_MINFILTER, D3DSAMP_MAGFILTER};
+    void set(D3DSAMPLERSTATETYPE state, DWORD value) { device_.device()->SetSamplerState(0, state, value); }
+
     const RendererDevice& device_;
 };
 
@@ -136,11 +141,13 @@ void CDrawing2D::drawPart(IImage* image, const RectF* destination, const RectF* 
     const ScopedRenderState blending(device, D3DRS_ALPHABLENDENABLE, TRUE, FALSE, blended);
     const ScopedRenderState sourceFactor(device, D3DRS_SRCBLEND, D3DBLEND_SRCALPHA, D3DBLEND_ONE, blended);
     const ScopedRenderState targetFactor(device, D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA, D3DBLEND_ONE, blended);
-    const ScopedSmoothing smoothing(device_);
+    const RectF part = source ? *source : whole;
+    const auto within = [](float a, float b, float size) { return std::min(a, b) >= 0 && std::max(a, b) <= size; };
+    const bool repeats = !within(part.left, part.right, whole.right) || !within(part.top, part.bottom, whole.bottom);
+    const ScopedSampling sampling(device_, !repeats);
     device.SetPixelShader(internals_.textureColor());
     device.SetTexture(0, texture.get());
-    if (quads_.fillTexturedQuad(
-            {destination ? *destination : ownSize, source ? *source : whole, {desc.Width, desc.Height}})) {
+    if (quads_.fillTexturedQuad({destination ? *destination : ownSize, part, {desc.Width, desc.Height}})) {
         quads_.draw();
     }
 }

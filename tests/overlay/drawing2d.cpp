@@ -12,7 +12,7 @@ public:
     TestImage(IDirect3DDevice9& device, uint32_t width, uint32_t height, bool alpha,
               const std::function<D3DCOLOR(int x, int y)>& color)
         : alpha_(alpha) {
-        device.CreateTexture(width, height, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, texture_.put(), nullptr);
+        device.CreateTexture(width, height, 0, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, texture_.put(), nullptr);
         D3DLOCKED_RECT locked;
         texture_->LockRect(0, &locked, nullptr, 0);
         for (uint32_t y = 0; y < height; ++y) {
@@ -22,6 +22,7 @@ public:
             }
         }
         texture_->UnlockRect(0);
+        D3DXFilterTexture(texture_.get(), nullptr, 0, D3DX_DEFAULT);
     }
 
     void* query(uint32_t wanted) override {
@@ -79,6 +80,16 @@ TEST_F(Drawing2D, ScalesFromTheFirstToTheLastTexel) {
     for (uint32_t x = 0; x < 13; ++x) {
         EXPECT_NEAR(static_cast<int>(colorAt(picture, 5 + x, 5) & 0xFF), static_cast<int>(x * 15), 1);
     }
+}
+
+TEST_F(Drawing2D, ReadsBeyondAnImageOnlyWhenItIsAskedTo) {
+    TestImage image(*kit.device.device(), 32, 32, false, [](int x, int y) { return x < 16 && y < 16 ? 0u : ~0u; });
+    kit.device.device()->SetSamplerState(0, D3DSAMP_MIPFILTER, D3DTEXF_LINEAR);
+    drawing.drawImageIn(&image, {0, 0, 6, 6});
+    drawing.drawImage(&image, {0, 10, 8, 18}, {-8, -8, 0, 0});
+    const Picture picture = kit.picture();
+    EXPECT_EQ(colorAt(picture, 0, 0), 0xFF000000) << "the opposite borders show at the edges";
+    EXPECT_EQ(colorAt(picture, 0, 10), 0xFFFFFFFF) << "the image does not repeat";
 }
 
 TEST_F(Drawing2D, BlendsImagesWithAlphaAndPutsStatesBack) {
