@@ -151,9 +151,13 @@ CImageComposer::Record CImageComposer::generate(const ComposerNodes& nodes) {
 
     CShaderCompiler compiler(renderer_, renderer_.vfs());
     const CProfile& profile = renderer_.getProfile();
-    const unsigned skip = profile.allowsPS30() ? CShaderCompiler::skipPS2x : CShaderCompiler::skipPS30;
-    const auto chosen = compiler.choosePixelProfile(text, profile, skip);
-    if (!chosen) throw std::runtime_error("can't generate shader");
+    const bool isPS30 = profile.allowsPS30();
+    try {
+        compiler.compileOrThrow(text, isPS30 ? "ps_3_0" : profile.pixelProfile2x());
+    } catch (const CShaderCompiler::CompileError& error) {
+        renderer_.log(error.what(), 4);  // whoever writes library nodes needs to know
+        throw std::runtime_error("can't generate shader");
+    }
 
     // Only what the compiler left in.
     CByteBuffer program;
@@ -178,8 +182,8 @@ CImageComposer::Record CImageComposer::generate(const ComposerNodes& nodes) {
     for (const auto& [image, samplers] : images) writeSamplerList(program, samplers);
     record.program = std::move(program.bytes);
 
-    record.shaderLevel = chosen->level;
-    renderer_.pixelShaders(chosen->level).addShader(compiler.code(), &record.shader);
+    record.shaderLevel = isPS30 ? 1 : 0;
+    renderer_.pixelShaders(record.shaderLevel).addShader(compiler.code(), &record.shader);
     return record;
 }
 

@@ -240,6 +240,7 @@ TEST(ImageComposer, TellsWhichGraphsMakeNoShader) {
         EXPECT_FALSE(host::owned(graph->build(&holder))) << test.name;
         EXPECT_EQ(wideToUtf8(error), "can't generate shader") << test.name;
     }
+    EXPECT_TRUE(host.logger.contains("'output1_0' is not known here")) << "the compiler's reason is lost";
 
     graph->clear();
     for (int node = 0; node < 255; ++node) ASSERT_EQ(graph->addImage(0), node);
