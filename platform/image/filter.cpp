@@ -75,26 +75,35 @@ struct Weights {
     std::vector<Tap> taps;
 };
 
-// First along the rows, then along the columns.
-Image scaled(const Image& source, uint32_t width, uint32_t height, Filter filter, Edges edges) {
-    const Image narrow(floats(), width, source.height);
+// First along the rows, then along the columns. Only four rows of the source are floats at a time: all of a large one
+// would take a quarter of a gigabyte.
+Image scaled(const Texels& source, uint32_t width, uint32_t height, Filter filter, Edges edges) {
     const Weights across(source.width, width, filter, edges);
-    for (uint32_t y = 0; y < source.height; ++y) {
-        const float* in = row(source, y);
-        float* out = row(narrow, y);
-        for (uint32_t x = 0; x < width; ++x, out += 4) {
-            for (const auto [texel, weight] : across.of(x)) {
-                for (int c = 0; c < 4; ++c) out[c] += in[texel * 4 + c] * weight;
-            }
-        }
-    }
-    const Image result(floats(), width, height);
     const Weights down(source.height, height, filter, edges);
-    for (uint32_t y = 0; y < height; ++y) {
-        float* out = row(result, y);
-        for (const auto [texel, weight] : down.of(y)) {
-            const float* in = row(narrow, texel);
-            for (uint32_t i = 0; i < width * 4; ++i) out[i] += in[i] * weight;
+    std::vector<std::vector<Weights::Tap>> targets(source.height);  // the rows of the result that a row adds to
+    for (uint32_t y = 0; y < height; ++y)
+        for (const auto [texel, weight] : down.of(y)) targets[texel].push_back({y, weight});
+
+    const Image result(floats(), width, height);
+    const Image strip(floats(), source.width, 4);
+    std::vector<float> narrow(size_t{width} * 4);
+    for (uint32_t y = 0; y < source.height; ++y) {
+        if (y % 4 == 0) {
+            Texels rows = source, colors = strip.texels(0, 0);
+            rows.bytes += (source.format->block ? y / 4 : y) * source.pitch;
+            rows.height = colors.height = std::min(4u, source.height - y);
+            convert(rows, colors);
+        }
+        const float* in = row(strip, y % 4);
+        float* out = narrow.data();
+        for (uint32_t x = 0; x < width; ++x, out += 4) {
+            std::fill_n(out, 4, 0.0f);
+            for (const auto [texel, weight] : across.of(x))
+                for (int c = 0; c < 4; ++c) out[c] += in[texel * 4 + c] * weight;
+        }
+        for (const auto [target, weight] : targets[y]) {
+            float* sum = row(result, target);
+            for (size_t i = 0; i < narrow.size(); ++i) sum[i] += narrow[i] * weight;
         }
     }
     return result;
@@ -116,18 +125,19 @@ void resample(const Texels& source, const Texels& destination, Filter filter, Ed
         convert(source, destination);
         return;
     }
-    const Image colors = toFloats(source);
-    const Image result = filter == Filter::none ? cropped(colors, destination.width, destination.height)
-                                                : scaled(colors, destination.width, destination.height, filter, edges);
+    const Image result = filter == Filter::none ? cropped(toFloats(source), destination.width, destination.height)
+                                                : scaled(source, destination.width, destination.height, filter, edges);
     convert(result.texels(0, 0), destination);
 }
 
 void fillLevels(std::span<const Texels> levels, Filter filter, Edges edges) {
     if (levels.size() < 2) return;
     // The chain is made of floats, so that rounding errors of the levels do not add up.
-    Image previous = toFloats(levels[0]);
+    Texels source = levels[0];
+    Image previous;
     for (const Texels& level : levels.subspan(1)) {
-        previous = scaled(previous, level.width, level.height, filter, edges);
+        previous = scaled(source, level.width, level.height, filter, edges);
+        source = previous.texels(0, 0);
         convert(previous.texels(0, 0), level);
     }
 }
