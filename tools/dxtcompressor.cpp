@@ -7,6 +7,7 @@
 // The caller writes everything before it reads anything, so the answer waits until the input is complete. An input that
 // ends early, or makes no sense, gets no answer, and the exit code is 1.
 
+#include <omp.h>
 #include <squish.h>
 
 #include <cstdint>
@@ -61,6 +62,10 @@ void compress() {
     const auto pixels = std::make_unique_for_overwrite<uint8_t[]>(size);
     read(pixels.get(), size);
     prepare(pixels.get(), size, mode);
+
+    // Starting threads takes longer than compressing a small level with one.
+    constexpr size_t worthThreads = 128 * 128 * 4;
+    if (size < worthThreads) omp_set_num_threads(1);
 
     const int format = formats[mode];
     const int columns = static_cast<int>(width), lines = static_cast<int>(rows);
