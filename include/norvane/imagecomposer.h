@@ -22,7 +22,9 @@ namespace renderer {
 struct IC_IMAGE {
     IImage* image = nullptr;                // null reads as black
     const RectFloat* sourceRect = nullptr;  // the part to draw, in texels; null means all
-    bool clamp = false;                     // repeats the border outside the image, not the image
+    // Repeats the border outside the image, not the image. Without it the opposite border shows a little at the edges
+    // of an image that is drawn smaller.
+    bool clamp = false;
 };
 
 struct IC_PARAMS {
@@ -63,7 +65,8 @@ struct IImageComposer : IGeneric {
                         const IC_ROTATION* rotation = nullptr) = 0;
 };
 
-// What a node of the library "effect/iclibrary.xml" is joined to. Each count must be the one that the node's file says.
+// What a node of the library "effect/iclibrary.xml" is joined to. Each count must be the one that the node's file says;
+// the README of the sample content tells how such files are written.
 struct IC_NODE_DESC {
     uint32_t inputCount = 0;
     uint32_t floatCount = 0;
@@ -114,7 +117,8 @@ struct IImageComposerBuilder : IGeneric {
                              uint8_t toning) = 0;
     // By its name in the library. Gives 255 and says why, unless `error` is null, when the description does not fit.
     virtual uint8_t addLibraryNode(const char* name, const IC_NODE_DESC& description, ISafeStringW* error) = 0;
-    // The graph as it is now; the host may go on with it, or end it. Null, with the reason, when it makes no shader.
+    // The graph as it is now; the host may go on with it, or end it. Null when it makes no shader: the log then has the
+    // compiler's message, with the line, and the text that was made of the graph.
     virtual IImageComposer* build(ISafeStringW* error) = 0;
 };
 

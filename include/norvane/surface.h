@@ -31,6 +31,7 @@ struct ITargetSurface : IGeneric {
     // Copies, scales and resolves multisampling. `destination` is another surface; null rectangles mean all of it.
     virtual bool copyTo(IBase* destination, const Rect* source, const Rect* destinationRect) = 0;
     // Room for width x height pixels: alpha in the highest byte, then red, green and blue. False when nothing was read.
+    // `ITextureBuilder::createImageFromPixels` makes a picture of them, which saves itself as a PNG file.
     virtual bool readPixels(uint32_t* pixels) = 0;
     virtual bool saveToFile(const WChar* nativePath) = 0;  // as a DDS file
 };

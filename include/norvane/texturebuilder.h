@@ -16,7 +16,8 @@ struct ITBImage2D : IBase {
     static constexpr uint32_t id = 0xcc88a627;
 
     virtual void getSize(uint32_t* width, uint32_t* height) = 0;
-    // The pixels of a level in the picture's own format, or null; `pitch` is the bytes from one row to the next.
+    // The pixels of a level, or null; `pitch` is the bytes from one row to the next. They have the format that the file
+    // had, until `ITBImage::convert` gives them a known one.
     virtual void* lock(uint32_t level, bool readOnly, uint32_t* pitch) = 0;
     virtual void unlock(uint32_t level) = 0;
     virtual bool savePNG(const WChar* nativePath) = 0;
@@ -67,7 +68,8 @@ struct ITBImage : ITBImageBase {
     // The DXT formats are made by a tool, "Tools/Brenmoc" beside the host's program. "can't start process" means that
     // it is missing there.
     virtual void convert(uint32_t format) = 0;
-    // From the brightness as a height.
+    // From the brightness as a height, in texels of each level: so make the levels afterwards, or the smaller ones get
+    // steeper.
     virtual void computeNormalMap(float amplitude) = 0;
     // Turns the normals of a map from object space into that of each triangle. Six coordinates a triangle, u and v of
     // each corner, and nine rows: the tangent frames of its corners.

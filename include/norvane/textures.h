@@ -7,7 +7,11 @@
 //
 // Each texture has a file "tex/NAME.tex", and beside the originals, under "root/working/MasterTextures/", two texts:
 // "NAME#desc.xml" repeats its registration, "NAME.xml" says how the file was made from "NAME.dds", the original that
-// the host's tools put there.
+// the host's tools put there. That may be an image file of any kind; for an animation it is a saved pack, followed by
+// the frames per second, in 32 bits, and a byte that is 1 to blend them.
+//
+// Where the library's own file, "tex/library.xml", is missing, the renderer makes it from the registrations, except
+// those in sub-folders.
 
 namespace renderer {
 
@@ -24,8 +28,8 @@ enum class TextureFormat : uint32_t {
     dxt1 = 0,  // also for every value that is none of these
     dxt3 = 1,
     dxt5 = 2,
-    argb = 3,  // 32 bits, not compressed
-    alpha = 4,
+    argb = 3,   // 32 bits, not compressed
+    alpha = 4,  // 8 bits; the colour is black
 };
 
 // What tools show of a texture's file. Which of the three there is depends on the texture.
@@ -84,8 +88,10 @@ struct ILibTextureEnum : IGeneric {
 //
 // The adding operations give the texture's identifier. A name that the library has already, in whatever letter case,
 // keeps its identifier and its category: its file is replaced, and whoever shows the texture shows the new one. They
-// throw std::exception when the file cannot be made; the old one then stays as it was. Names may contain folders, but
-// nothing that leads out of "tex/".
+// throw std::exception when the file cannot be made; the old one then stays as it was, and a new name is in the library
+// without a file. Names may contain folders, but nothing that leads out of "tex/".
+//
+// A texture has the levels of its image. Without `ITBImage::generateMipmaps` it flickers where it is drawn smaller.
 //
 // Every change is told to the callbacks of the renderer. The library's own file changes only with `save`.
 struct ITextureLibrary : IBase {
@@ -103,7 +109,7 @@ struct ITextureLibrary : IBase {
     virtual uint64_t addAnimatedHeightMap(float heightScale, ITBImage* frames, const WChar* name,
                                           uint32_t framesPerSecond, bool interpolate) = 0;
     virtual uint64_t addVideo(const WChar* name) = 0;
-    // These two change the image.
+    // These two change the image. Heights make steeper normals on smaller levels, see `ITBImage::computeNormalMap`.
     virtual uint64_t addHeightMap(float heightScale, ITBImage* image, const WChar* name) = 0;
     virtual uint64_t addNormalMap(ITBImage* image, const WChar* name) = 0;
     virtual void setCategory(uint64_t identifier, const WChar* category) = 0;
