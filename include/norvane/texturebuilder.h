@@ -64,6 +64,7 @@ struct ITBImage : ITBImageBase {
     };
 
     ITBImage* clone() override = 0;
+    // Transparent texels count like others: with the colour of what they border on, they leave no dark edges around it.
     virtual void generateMipmaps() = 0;
     // The DXT formats are made by a tool, "Tools/Brenmoc" beside the host's program. "can't start process" means that
     // it is missing there.

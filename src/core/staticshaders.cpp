@@ -1,5 +1,6 @@
 #include "core/staticshaders.h"
 
+#include "core/contentplace.h"
 #include "core/profile.h"
 #include "core/shadercompiler.h"
 #include "foundation/bytebuffer.h"
@@ -127,6 +128,7 @@ void CStaticShaderConstants::apply(IDirect3DDevice9& device) const {
 CStaticShaderDB::CStaticShaderDB(RendererDevice& device, IVfs& vfs) : device_(device), vfs_(vfs) {
     const ReleasePtr<IVfsReader> file(vfs.openReader(u"effect/static.xml"));
     if (!file) throw std::runtime_error("can't open effect/static.xml");
+    const ContentPlace place(device, "effect/static.xml");
     const xml::CXmlDocumentData document = xml::parseText(fileToMemory(*file));
 
     constexpr std::pair<ShaderStage, std::u16string_view> sections[] = {{ShaderStage::vertex, u"Vertex"},

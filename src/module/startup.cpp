@@ -101,7 +101,7 @@ void CRenderer::createLibraries(IXmlReaderNode& configuration) {
     textures_ = std::make_unique<CTextureManager>(*this, *vfs_, configuration);
     textureLibrary_ =
         std::make_unique<CTextureLibrary>(*textures_, textureBuilder_.get(), [this] { notifyCallbacks(); });
-    composerLibrary_ = std::make_unique<CImageComposerLibrary>(*vfs_);
+    composerLibrary_ = std::make_unique<CImageComposerLibrary>(*this, *vfs_);
     fonts_ = std::make_unique<CFontRegistry>(*textures_, *quads_, *internals_);
     renderTargets_ = std::make_unique<CRTManager>(*this);
 }

@@ -1,5 +1,6 @@
 #include "textures/imagecomposerlibrary.h"
 
+#include "core/contentplace.h"
 #include "foundation/errors.h"
 #include "foundation/streams.h"
 #include "foundation/text.h"
@@ -135,9 +136,10 @@ Info::CICNodeInfo(IVfsReader& file, uint32_t identifier) : identifier(identifier
 
 // The list
 
-CImageComposerLibrary::CImageComposerLibrary(IVfs& vfs) {
+CImageComposerLibrary::CImageComposerLibrary(const RendererDevice& device, IVfs& vfs) {
     const ReleasePtr<IVfsReader> file(vfs.openReader(u"effect/iclibrary.xml"));
     if (!file) throw gen_exception("can't open effect/iclibrary.xml");
+    const ContentPlace list(device, "effect/iclibrary.xml");
     CStdXmlResolver resolver(vfs, u"effect/");
     CXmlParser document(fileToMemory(*file), &resolver, u"iclibrary.xml");
     IXmlReaderNode& root = *document.getRoot();
@@ -161,6 +163,7 @@ CImageComposerLibrary::CImageComposerLibrary(IVfs& vfs) {
             throw gen_exception("invalid IC-node filename");
         const ReleasePtr<IVfsReader> nodeFile(vfs.openReader((u"effect/" + fileName).c_str()));
         if (!nodeFile) throw gen_exception(u"can't open IC-node data file \"" + fileName + u'"');
+        const ContentPlace node(device, "effect/" + wideToLatin1(fileName));
         nodes_.emplace(name, CICNodeInfo(*nodeFile, identifier));
     }
 }

@@ -7,12 +7,14 @@
 
 namespace renderer {
 
+class RendererDevice;
+
 // The kinds of nodes that data files bring: a name, what the node reads, and a piece of HLSL that computes its outputs.
 // Loaded once from "effect/iclibrary.xml".
 class CImageComposerLibrary {
 public:
-    // Throws an exception for whatever is wrong with the list or one of its files.
-    explicit CImageComposerLibrary(IVfs& vfs);
+    // Throws an exception for whatever is wrong with the list or one of its files; the log names the file.
+    CImageComposerLibrary(const RendererDevice& device, IVfs& vfs);
 
     // A node with the connections of the description, or null and the reason. It must not outlive the library.
     std::unique_ptr<const CComposerNode> findNode(ISafeStringW* error, const char* name,

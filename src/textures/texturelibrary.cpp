@@ -1,5 +1,6 @@
 #include "textures/texturelibrary.h"
 
+#include "core/contentplace.h"
 #include "foundation/streams.h"
 #include "foundation/text.h"
 #include "foundation/values.h"
@@ -49,6 +50,7 @@ void CTextureLibrary::load() {
         return;
     }
 
+    const ContentPlace place(device, "tex/library.xml");
     const xml::CXmlDocumentData document = xml::parseText(*text);
     if (document.root)
         for (int32_t i = -1; (i = document.root->findChildElement(i, u"Texture")) >= 0;)

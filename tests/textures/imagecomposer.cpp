@@ -1,6 +1,7 @@
 #include "textures/imagecomposer.h"
 
 #include "core/customcache.h"
+#include "core/testdevice.h"
 #include "core/testhost.h"
 #include "textures/composerkit.h"
 #include "textures/imagecomposerbuilder.h"
@@ -303,7 +304,8 @@ TEST(ComposerLibrary, PutsNodesBetweenOthers) {
     host.write("effect/glow.hlsl",
                "  #InputCount  1 \r\n#ImageCount 1\n#ColorCount 1\n#FloatCount 1\n#OutputCount 2\n"
                "#inputcount 7\n\tOUTPUT0 = OUTPUT1 = INPUT0;");
-    const CImageComposerLibrary library(host.vfs);
+    const TestDevice device;
+    const CImageComposerLibrary library(device, host.vfs);
 
     const uint8_t input[] = {3, 1}, image = 2, color = 4, number = 0;
     const IC_NODE_DESC right = {1, 1, 1, 1, input, &image, &color, &number};
@@ -378,17 +380,19 @@ TEST(ComposerLibrary, SaysWhatIsWrongWithItsFiles) {
         {"<l><Node ID='7' Name='a' Filename='n'/></l>", "#InputCount 256", "invalid InputCount directive"},
         {"<l><Node ID='7' Name='a' Filename='n'/></l>", "#OutputCount x", "invalid OutputCount directive"},
     };
+    const TestDevice device;
     for (const auto& test : cases) {
         TestFolderHost host;
         host.write("effect/iclibrary.xml", test.list);
         host.write("effect/n", test.node);
         try {
-            const CImageComposerLibrary library(host.vfs);
+            const CImageComposerLibrary library(device, host.vfs);
             ADD_FAILURE() << test.error;
         } catch (const std::exception& error) {
             EXPECT_STREQ(error.what(), test.error);
         }
     }
+    EXPECT_TRUE(device.logged().contains("Error in effect/n")) << "nobody knows which of all files it is";
 }
 
 TEST(ComposerLibrary, JoinsNodesOfEveryKind) {
