@@ -39,13 +39,17 @@ fs::path unfinishedFile(const fs::path& file) {
     return fs::path(file) += "." + std::to_string(number) + ".new";
 }
 
-FileLock::FileLock(const fs::path& path) : file_(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {
+// Network file systems lock a file only for who may write to it. Folders are open for reading alone.
+FileLock::FileLock(const fs::path& path) : file_(open(path.c_str(), O_RDWR | O_CLOEXEC)) {
+    if (file_ < 0) file_ = open(path.c_str(), O_RDONLY | O_CLOEXEC);
     while (file_ >= 0 && flock(file_, LOCK_EX) != 0 && errno == EINTR) {
     }
 }
 
 FileLock::~FileLock() {
-    if (file_ >= 0) close(file_);
+    if (file_ < 0) return;
+    flock(file_, LOCK_UN);  // closing is not enough when the host has forked meanwhile: the child has the file open too
+    close(file_);
 }
 
 }  // namespace platform

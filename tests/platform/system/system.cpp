@@ -2,8 +2,13 @@
 
 #include <system.h>
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <csignal>
 #include <fstream>
 
 namespace fs = std::filesystem;
@@ -37,6 +42,24 @@ TEST(ProgramFiles, AreFoundByTheNamesOfAnotherSystem) {
     EXPECT_EQ(platform::findProgramFile("lookup test\\missing.exe"), fs::path());
     EXPECT_EQ(platform::findProgramFile("lookup test.exe"), fs::path()) << "a folder is no program";
     fs::remove_all(tools);
+}
+
+TEST(FileLock, IsNotKeptByAProcessThatWasForkedMeanwhile) {
+    const fs::path file = scratchFolder() / "locked";
+    std::ofstream(file) << "x";
+    std::optional<platform::FileLock> lock(file);
+    const int other = open(file.c_str(), O_RDONLY | O_CLOEXEC);
+    EXPECT_NE(flock(other, LOCK_EX | LOCK_NB), 0);
+    const pid_t child = fork();
+    if (child == 0) {
+        pause();
+        _exit(0);
+    }
+    lock.reset();
+    EXPECT_EQ(flock(other, LOCK_EX | LOCK_NB), 0);
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    close(other);
 }
 
 TEST(SharedLibrary, FindsFunctionsByTheirDecoratedNames) {
