@@ -1,11 +1,11 @@
 #include "host/reports.h"
 
-#include "foundation/text.h"
+#include <system.h>
 
 namespace host {
 
 std::string ErrorSink::lastText() const {
-    return texts.empty() ? "" : wideToUtf8(texts.back());
+    return texts.empty() ? "" : platform::toUtf8(texts.back());
 }
 
 }  // namespace host
