@@ -23,7 +23,8 @@ namespace host {
 // It must outlive its renderers.
 class Host {
 public:
-    // The renderer reads its content from `data` and writes into `user`, for one its caches. Both folders must exist.
+    // The renderer reads its content from `data` and writes into `user`, for one its caches. Both folders must exist. A
+    // tool that makes content gives the same one twice.
     // The configuration is the XML text of its options, see `IFactory::createRenderer`.
     Host(const std::filesystem::path& data, const std::filesystem::path& user,
          std::string_view configuration = "<renderer/>");

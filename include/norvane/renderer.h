@@ -171,7 +171,8 @@ struct IRenderer : IGeneric {
     virtual IDrawing2D* getDrawing2D() = 0;
     virtual ITBImage* createImageFromFrontBuffer() = 0;  // null in a window: it works in full screen only
 
-    // A look at the shader caches, for tools.
+    // A look at the shader caches, for tools; see shaders.h. Code is text, or a page of HTML with `colorCode`. What is
+    // not there gives null or false, and leaves the text alone.
     virtual IDBShaderEnum* createShaderEnumerator(uint32_t kind) = 0;
     virtual void disassembleCachedShader(uint32_t kind, uint32_t index, bool colorCode, ISafeString* text) = 0;
     virtual IDBEffectEnum* createEffectEnumerator(uint8_t cacheIndex) = 0;

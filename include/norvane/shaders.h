@@ -7,7 +7,8 @@
 namespace renderer {
 
 // The compiled shaders lie in five databases. Their kinds: 0 vs_1_1, 1 vs_2_0, 2 vs_3_0, 3 ps_2_0, 4 ps_3_0. Within
-// one, shaders count from 0.
+// one, shaders count from 0. Effects have a cache for each profile: 0 fx_2_0, 2 fx_2_a, 4 fx_2_b, 6 fx_3_0, and the
+// next number for the same with HDR.
 struct IDBShaderEnum : IGeneric {
     static constexpr uint32_t id = 0x9d6f8c13;
 

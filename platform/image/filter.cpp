@@ -15,15 +15,38 @@ const PixelFormat& floats() {
     return format;
 }
 
-Image toFloats(const Texels& texels) {
-    const Image image(floats(), texels.width, texels.height);
-    convert(texels, image.texels(0, 0));
-    return image;
-}
-
 float* row(const Image& image, uint32_t y) {
     return reinterpret_cast<float*>(image.bytes.get()) + size_t{y} * image.width * 4;
 }
+
+// Four rows of a picture as floats, the height of a block: all of a large one would take a quarter of a gigabyte.
+class Strip {
+public:
+    static constexpr uint32_t height = 4;
+
+    explicit Strip(uint32_t width) : image_(floats(), width, height) {}
+
+    // Both are for the strip that the row belongs to.
+    void read(const Texels& picture, uint32_t y) const { convert(part(picture, y), colors(picture, y)); }
+    void write(const Texels& picture, uint32_t y) const { convert(colors(picture, y), part(picture, y)); }
+
+    float* at(uint32_t y) const { return row(image_, y % height); }
+
+private:
+    static Texels part(Texels picture, uint32_t y) {
+        const uint32_t strip = y / height;
+        picture.bytes += (picture.format->block ? strip : strip * height) * picture.pitch;
+        picture.height = std::min(height, picture.height - strip * height);
+        return picture;
+    }
+    Texels colors(const Texels& picture, uint32_t y) const {
+        Texels texels = image_.texels(0, 0);
+        texels.height = part(picture, y).height;
+        return texels;
+    }
+
+    const Image image_;
+};
 
 // How much each texel of the source adds to each of the result, along one axis.
 struct Weights {
@@ -75,8 +98,7 @@ struct Weights {
     std::vector<Tap> taps;
 };
 
-// First along the rows, then along the columns. Only four rows of the source are floats at a time: all of a large one
-// would take a quarter of a gigabyte.
+// First along the rows, then along the columns.
 Image scaled(const Texels& source, uint32_t width, uint32_t height, Filter filter, Edges edges) {
     const Weights across(source.width, width, filter, edges);
     const Weights down(source.height, height, filter, edges);
@@ -85,16 +107,11 @@ Image scaled(const Texels& source, uint32_t width, uint32_t height, Filter filte
         for (const auto [texel, weight] : down.of(y)) targets[texel].push_back({y, weight});
 
     const Image result(floats(), width, height);
-    const Image strip(floats(), source.width, 4);
+    const Strip strip(source.width);
     std::vector<float> narrow(size_t{width} * 4);
     for (uint32_t y = 0; y < source.height; ++y) {
-        if (y % 4 == 0) {
-            Texels rows = source, colors = strip.texels(0, 0);
-            rows.bytes += (source.format->block ? y / 4 : y) * source.pitch;
-            rows.height = colors.height = std::min(4u, source.height - y);
-            convert(rows, colors);
-        }
-        const float* in = row(strip, y % 4);
+        if (y % Strip::height == 0) strip.read(source, y);
+        const float* in = strip.at(y);
         float* out = narrow.data();
         for (uint32_t x = 0; x < width; ++x, out += 4) {
             std::fill_n(out, 4, 0.0f);
@@ -110,10 +127,12 @@ Image scaled(const Texels& source, uint32_t width, uint32_t height, Filter filte
 }
 
 // Without scaling: the part that both have.
-Image cropped(const Image& source, uint32_t width, uint32_t height) {
+Image cropped(const Texels& source, uint32_t width, uint32_t height) {
     const Image result(floats(), width, height);
+    const Strip strip(source.width);
     for (uint32_t y = 0; y < std::min(source.height, height); ++y) {
-        std::copy_n(row(source, y), std::min(source.width, width) * 4, row(result, y));
+        if (y % Strip::height == 0) strip.read(source, y);
+        std::copy_n(strip.at(y), std::min(source.width, width) * 4, row(result, y));
     }
     return result;
 }
@@ -125,7 +144,7 @@ void resample(const Texels& source, const Texels& destination, Filter filter, Ed
         convert(source, destination);
         return;
     }
-    const Image result = filter == Filter::none ? cropped(toFloats(source), destination.width, destination.height)
+    const Image result = filter == Filter::none ? cropped(source, destination.width, destination.height)
                                                 : scaled(source, destination.width, destination.height, filter, edges);
     convert(result.texels(0, 0), destination);
 }
@@ -146,18 +165,19 @@ void computeNormals(const Texels& heights, const Texels& normals, float amplitud
     const uint32_t width = heights.width;
     const uint32_t height = heights.height;
     std::vector<float> levels(size_t{width} * height);
-    const Image colors = toFloats(heights);
-    for (size_t i = 0; i < levels.size(); ++i) {
-        const float* color = row(colors, 0) + i * 4;
-        levels[i] = luminance(color[0], color[1], color[2]) * amplitude;
+    const Strip strip(width);
+    for (uint32_t y = 0; y < height; ++y) {
+        if (y % Strip::height == 0) strip.read(heights, y);
+        const float* color = strip.at(y);
+        for (uint32_t x = 0; x < width; ++x, color += 4)
+            levels[size_t{y} * width + x] = luminance(color[0], color[1], color[2]) * amplitude;
     }
     const auto heightAt = [&](uint32_t x, uint32_t y) { return levels[size_t{y} * width + x]; };
 
-    const Image result(floats(), width, height);
     for (uint32_t y = 0; y < height; ++y) {
         const uint32_t above = y ? y - 1 : height - 1;
         const uint32_t below = y + 1 < height ? y + 1 : 0;
-        float* out = row(result, y);
+        float* out = strip.at(y);
         for (uint32_t x = 0; x < width; ++x, out += 4) {
             const uint32_t left = x ? x - 1 : width - 1;
             const uint32_t right = x + 1 < width ? x + 1 : 0;
@@ -169,8 +189,8 @@ void computeNormals(const Texels& heights, const Texels& normals, float amplitud
             out[2] = 1 / length / 2 + 0.5f;
             out[3] = 1;
         }
+        if (y % Strip::height == Strip::height - 1 || y + 1 == height) strip.write(normals, y);
     }
-    convert(result.texels(0, 0), normals);
 }
 
 }  // namespace image

@@ -6,11 +6,11 @@
 
 namespace renderer {
 
-// Names a file of the content in the log when an exception leaves the scope: the error itself tells what is wrong, and
-// on which line, but not in which file.
+// Names a file of the content, or a part of one, in the log when an exception leaves the scope: the error itself tells
+// what is wrong, but not where.
 class ContentPlace {
 public:
-    ContentPlace(const RendererDevice& device, std::string file) : device_(device), text_("Error in " + file) {}
+    ContentPlace(const RendererDevice& device, const std::string& name) : device_(device), text_("Error in " + name) {}
     ~ContentPlace() {
         if (std::uncaught_exceptions() > exceptions_) device_.log(text_, 3);
     }

@@ -95,11 +95,15 @@ void CTBImage::setAlphaFromColour() {
 }
 
 void CTBImage::applyGamma(float gamma) {
-    changeTexels(hasAlpha() ? D3DFMT_A8R8G8B8 : D3DFMT_X8R8G8B8, [gamma](uint32_t texel) {
+    uint32_t brighter[256];
+    for (uint32_t level = 0; level < std::size(brighter); ++level) {
+        const float value = std::pow(static_cast<float>(level) / 255, 1 / gamma);
+        brighter[level] = toARGB(ColorRGB{0, 0, value}) & 0xFF;
+    }
+    changeTexels(hasAlpha() ? D3DFMT_A8R8G8B8 : D3DFMT_X8R8G8B8, [&](uint32_t texel) {
         if ((texel & 0xFFFFFF) == 0) return texel;
-        const ColorRGBA color = colorFromARGB(texel);
-        const auto brighten = [gamma](float channel) { return std::pow(channel, 1 / gamma); };
-        return toARGB(ColorRGBA{brighten(color.r), brighten(color.g), brighten(color.b), color.a});
+        return (texel & 0xFF000000) | brighter[texel >> 16 & 0xFF] << 16 | brighter[texel >> 8 & 0xFF] << 8 |
+               brighter[texel & 0xFF];
     });
 }
 

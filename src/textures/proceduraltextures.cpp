@@ -1,5 +1,6 @@
 #include "textures/proceduraltextures.h"
 
+#include "core/contentplace.h"
 #include "core/formatinfo.h"
 #include "core/rendererdevice.h"
 #include "core/shadercompiler.h"
@@ -66,7 +67,7 @@ ProceduralTexture readDeclaration(IXmlReaderNode& element, const WText& type) {
     throw gen_exception(u"invalid texture type '" + type + u'\'');
 }
 
-ProceduralTextures readDeclarations(IVfs& vfs, IVfsReader& file) {
+ProceduralTextures readDeclarations(const RendererDevice& device, IVfs& vfs, IVfsReader& file) {
     CStdXmlResolver resolver(vfs, u"tex/");
     CXmlParser document(fileToMemory(file), &resolver, u"procedural.xml");
     IXmlReaderNode& root = *document.getRoot();
@@ -79,6 +80,7 @@ ProceduralTextures readDeclarations(IVfs& vfs, IVfsReader& file) {
         std::string name;
         if (!wideToAscii(readText(element, u"name", "no texture name specified"), name))
             throw gen_exception("invalid texture name");
+        const ContentPlace place(device, "tex/procedural.xml, texture '" + name + '\'');
         if (!textures.emplace(name, readDeclaration(element, type)).second)
             throw gen_exception("duplicated texture with name '" + name + '\'');
     }
@@ -190,11 +192,11 @@ ComPtr<IDirect3DBaseTexture9> loadPrecomputed(RendererDevice& device, IVfs& vfs,
 
 }  // namespace
 
-ProceduralTextures loadProceduralTextures(IVfs& vfs) {
+ProceduralTextures loadProceduralTextures(const RendererDevice& device, IVfs& vfs) {
     const ReleasePtr<IVfsReader> file(vfs.openReader(u"tex/procedural.xml"));
     if (!file) throw gen_exception("no procedural textures file found");
     try {
-        return readDeclarations(vfs, *file);
+        return readDeclarations(device, vfs, *file);
     } catch (const std::exception& error) {
         throw gen_exception(std::string("error loading procedural textures file: ") + error.what());
     }

@@ -27,7 +27,7 @@ struct ProceduralTexture {
 using ProceduralTextures = std::map<std::string, ProceduralTexture, std::less<>>;
 
 // From "tex/procedural.xml". Throws a std::runtime_error that says what is wrong with it.
-ProceduralTextures loadProceduralTextures(IVfs& vfs);
+ProceduralTextures loadProceduralTextures(const RendererDevice& device, IVfs& vfs);
 
 // Null when that fails; the reason is logged.
 ComPtr<IDirect3DBaseTexture9> createProceduralTexture(RendererDevice& device, IVfs& vfs,

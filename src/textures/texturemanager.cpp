@@ -32,7 +32,7 @@ CTextureManager::CTextureManager(RendererDevice& device, IVfs& vfs, IXmlReaderNo
       link_(std::make_shared<CTextureManager*>(this)),
       textureQuality_(readQuality(configuration, u"TextureQuality", "invalid value of TextureQuality")),
       lightmapQuality_(readQuality(configuration, u"LightmapQuality", "invalid value of LightmapQuality")),
-      procedural_(loadProceduralTextures(vfs)),
+      procedural_(loadProceduralTextures(device, vfs)),
       notFound_(createGenericTexture("Texture not found", green)),
       invalidId_(createGenericTexture("Invalid texture ID", magenta)),
       kindMismatch_{createGenericTexture("2D texture", magenta), createGenericTexture("Cube texture", magenta)} {}

@@ -119,4 +119,5 @@ TEST(ProceduralTexture, NeedsASoundList) {
             EXPECT_EQ(error.what(), std::string("error loading procedural textures file: ") + test.error);
         }
     }
+    EXPECT_TRUE(kit.device.logged().contains("Error in tex/procedural.xml, texture 'a'")) << "it may be one of many";
 }
