@@ -218,7 +218,7 @@ bool areCrossed(const BorderEdge& one, const BorderEdge& other) {
     const auto divides = [](const BorderEdge& edge, const BorderEdge& points) {
         const Point along = edge.b - edge.a;
         const double first = cross(along, points.a - edge.a), second = cross(along, points.b - edge.a);
-        const double slack = 0.01 * std::min(std::norm(along), std::abs(along) * std::abs(points.b - points.a));
+        const double slack = 1e-5 * std::min(std::norm(along), std::abs(along) * std::abs(points.b - points.a));
         return (first > slack && second < -slack) || (first < -slack && second > slack);
     };
     return divides(one, other) && divides(other, one);

@@ -162,6 +162,13 @@ TEST(UVAtlas, LaysSurfacesFlatInFewCharts) {
                        return Corner{x * 8, y * 8, std::sin(x * 12) * std::cos(y * 9) / 2};
                    }),
          0.16F, 1},
+        {"rubble",
+         makeSheet(20, 20,
+                   [](double x, double y) {
+                       const double height = std::sin(x * 127 + y * 311) * 43758;
+                       return Corner{x * 40, y * 40, (height - std::floor(height)) * 4};
+                   }),
+         0.16F, 16},
     };
     for (const auto& [name, mesh, maxStretch, mostCharts] : cases) {
         SCOPED_TRACE(name);
