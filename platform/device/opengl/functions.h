@@ -6,7 +6,7 @@
 // glClear.
 namespace device::opengl::gl {
 
-inline unsigned calls = 0;
+inline constinit thread_local unsigned calls = 0;  // several threads may draw at once, each with its device
 
 template <auto* function>
 struct Function {
