@@ -118,4 +118,11 @@ void removeCaches(IVfs& vfs) {
     if (const ReleasePtr<IVfsWriter> version{vfs.openWriter(versionFile)}) memoryToFile(*version, shaderVersion);
 }
 
+std::filesystem::path cacheFolder(IVfs& vfs) {
+    WText folder;
+    CSafeStringW holder(folder);
+    vfs.getNativePath(u"cache", &holder);
+    return platform::nativePath(folder);
+}
+
 }  // namespace renderer

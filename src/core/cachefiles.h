@@ -3,6 +3,7 @@
 #include "foundation/binarystreams.h"
 #include "norvane/host.h"
 
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <stdexcept>
@@ -66,5 +67,9 @@ private:
 // another version of the shader compiler has written, makes all others wrong.
 bool areCachesValid(IVfs& vfs);
 void removeCaches(IVfs& vfs);
+
+// Empty where the host has no folders. Who may be the first to open a cache holds the lock of this folder: of two
+// renderers that create it together, one would empty the files that the other already fills.
+std::filesystem::path cacheFolder(IVfs& vfs);
 
 }  // namespace renderer

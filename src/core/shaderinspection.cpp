@@ -1,5 +1,6 @@
 #include "core/shaderinspection.h"
 
+#include "core/cachefiles.h"
 #include "core/cachekeys.h"
 #include "core/effectscache.h"
 #include "core/profile.h"
@@ -8,6 +9,8 @@
 #include "core/shaderdatabase.h"
 #include "core/staticshaders.h"
 #include "foundation/values.h"
+
+#include <system.h>
 
 namespace renderer {
 
@@ -112,7 +115,10 @@ CDBEffects* CRenderer::getEffectsDB(uint32_t cacheIndex) {
 }
 
 IDBEffectEnum* CRenderer::createEffectEnumerator(uint8_t cacheIndex) {
-    return enumerate(*this, [&] { return getEffectsDB(cacheIndex); });
+    return enumerate(*this, [&] {
+        const platform::FileLock lock(cacheFolder(vfs()));  // that of another profile may be new
+        return getEffectsDB(cacheIndex);
+    });
 }
 
 ShaderDatabase* CRenderer::shaderDatabase(uint32_t kind) {

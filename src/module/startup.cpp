@@ -1,5 +1,6 @@
 // How the renderer starts and ends. Everything that it owns is complete here, and nowhere else.
 
+#include "core/cachefiles.h"
 #include "core/customcache.h"
 #include "core/effectscache.h"
 #include "core/indexbuffers.h"
@@ -27,18 +28,6 @@
 #include <system.h>
 
 namespace renderer {
-
-namespace {
-
-// Empty where the host has no folders.
-std::filesystem::path cacheFolder(IVfs& vfs) {
-    WText folder;
-    CSafeStringW holder(folder);
-    vfs.getNativePath(u"cache", &holder);
-    return platform::nativePath(folder);
-}
-
-}  // namespace
 
 CRenderer::CRenderer(const Arguments& arguments)
     : RendererDevice({arguments.logger, arguments.focusWindow, arguments.windowed, arguments.display}),

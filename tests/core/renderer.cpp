@@ -1,6 +1,7 @@
 #include "core/testrenderer.h"
 
 #include "core/renderer.h"
+#include "norvane/shaders.h"
 
 #include <gtest/gtest.h>
 #include <system.h>
@@ -186,17 +187,25 @@ TEST(Renderer, StartsWithDamagedShaderCaches) {
     start();
 }
 
-// Each of two that start together would take the other's new caches for damaged ones, and remove them.
-TEST(Renderer, StartsWhenNobodyElseMakesTheCaches) {
+// Each of two that start together would take the other's new caches for damaged ones, and remove them. A cache that is
+// opened later could be emptied while another renderer fills it.
+TEST(Renderer, MakesCachesWhenNobodyElseDoes) {
     TestHost host;
     WText path;
     CSafeStringW holder(path);
     host.files.getNativePath(u"cache", &holder);
     const std::filesystem::path caches = platform::nativePath(path);
     std::filesystem::create_directory(caches);
-    auto other = std::make_unique<platform::FileLock>(caches);
-    auto start = std::async(std::launch::async, [&] { return host.createRenderer() != nullptr; });
-    EXPECT_EQ(start.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
-    other.reset();
-    EXPECT_TRUE(start.get()) << host.failure();
+    const auto waitsForOthers = [&](const std::function<bool()>& create) {
+        auto other = std::make_unique<platform::FileLock>(caches);
+        auto done = std::async(std::launch::async, create);
+        const bool waits = done.wait_for(std::chrono::milliseconds(300)) == std::future_status::timeout;
+        other.reset();
+        return done.get() && waits;
+    };
+    TestRendererPtr renderer;
+    EXPECT_TRUE(waitsForOthers([&] { return (renderer = host.createRenderer()) != nullptr; })) << host.failure();
+    EXPECT_TRUE(waitsForOthers([&] {
+        return ReleasePtr<IDBEffectEnum>(renderer->createEffectEnumerator(0)) != nullptr;
+    })) << "the cache of a profile that nobody has used yet";
 }
