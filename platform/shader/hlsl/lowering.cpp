@@ -548,6 +548,7 @@ void Lowering::keep(const Statement& loop) {
     }
     // A loop whose condition does not depend on its body turns a known number of times.
     bool counted = loop.expression && !loop.testsLast;
+    bool tooLong = false;
     uint32_t turns = 0;
     if (counted) {
         enter(Graph::truth);
@@ -559,6 +560,7 @@ void Lowering::keep(const Statement& loop) {
             const Ref holds = evaluate(loop.expression)[0];
             if (holds == Graph::falsehood) break;
             counted = holds == Graph::truth && turns < mostTurns;
+            tooLong = holds == Graph::truth && !counted;
             if (!counted) break;
             if (loop.step) evaluate(loop.step);
         }
@@ -591,6 +593,9 @@ void Lowering::keep(const Statement& loop) {
         }
     }
     Ref goesOn = read(looping);
+    if (tooLong && goesOn == Graph::truth) {  // nothing ends it earlier, and a `rep` would end it far too early
+        messages_.error(loop.place, "this loop turns more than " + std::to_string(mostTurns) + " times");
+    }
     if (!counted && loop.expression && !loop.testsLast) goesOn = graph_.both(goesOn, evaluate(loop.expression)[0]);
     if (goesOn != Graph::truth && !findInstruction(Opcode::breakc, 1, graph_.profile().model)) {
         messages_.error(loop.place, "how often this loop turns must be known for the profile");
