@@ -161,6 +161,7 @@ const Case cases[] = {
     // indices
     {"float4(list[2], list[i - 5], a[1], b[3])", {30, 30, 2, 0.25}},
     {"float4(list[(int)s], list[j + 2], a[(int)s - 1], 0)", {40, 10, 3, 0}},
+    {"a + min(float4(list[abs(j)], list[min(i, 3)], 1, 2), a * 20)", {21, 42, 4, 6}},
 };
 
 const Case statements[] = {
@@ -231,6 +232,7 @@ const Case loops[] = {
     {"r = float4(find(s), find(s * 2), find(-1), 0);", {3, 6, -1, 0}},
     {"bool f = false; r = 0; for (int k = 0; k < i; ++k) { if (f) r.x += 1; f = !f; } r.y = f;", {3, 1, 0, 0}},
     {"r = 0; for (int k = 0; k < 1000; ++k) r += b.x;", {500, 500, 500, 500}},
+    {"r = 0; int n = 0; float v = 0; [loop] for (int k = 0; k < s; ++k) { r.x += v; v = list[n]; ++n; } r.y = v;", {30, 30, 0, 0}},
 };
 // clang-format on
 
