@@ -200,6 +200,8 @@ const Case statements[] = {
     {"{; r = a; }; ;", {1, 2, 3, 4}},
     {"\n#line 40\nr = __LINE__;", {40, 40, 40, 40}},
     {"typedef float2 T; T t = a.xy; { typedef float T[2]; T u = {5, 6}; r = u[1]; } T v = t * 2; r.xy = v;", {2, 4, 6, 6}},
+    {"float t[4] = {1, 2, 3, 4}; int k = 0; t[k++] += 5; t[k++]++; swap(t[k++], t[3]); r = float4(t[0] * 10 + t[1], t[2], t[3], k);", {63, 4, 3, 3}},
+    {"r = 0; [loop] for (int k = 0; k < 4; ++k) { if (k > a.y) break; r.x += 1; }", {3, 0, 0, 0}},
     {"DWORD k = 2.5; dword VECTOR = 3; MATRIX t = 0; t[1] = a; unsigned int n = 1; r = t[1] * k + VECTOR + n;", {6, 8, 10, 12}},
 };
 
