@@ -429,7 +429,9 @@ void Lowering::executeLoop(const Statement& loop) {
     exits_.push_back({allocate(vectorType(Base::Bool, 1)), true});
     slots_[exits_.back().slot] = Graph::truth;
     const bool canKeep = loopDepth_ < graph_.profile().loopDepth;
-    const bool wantsToKeep = canKeep && (keepLoops_ || loop.keep || std::ranges::count(endless_, &loop));
+    // [loop] is a wish: a profile that can't leave a loop early may be unable to fulfil it.
+    const bool canLeave = findInstruction(Opcode::breakc, 1, graph_.profile().model);
+    const bool wantsToKeep = canKeep && (keepLoops_ || (loop.keep && canLeave) || std::ranges::count(endless_, &loop));
     if (wantsToKeep || !unroll(loop)) {
         if (!wantsToKeep) endless_.push_back(&loop);
         if (!canKeep) {
@@ -633,15 +635,15 @@ Value Lowering::call(const Expression& call) {
         messages_.error(call.place,
                         "'" + std::string(names_.text(function.name)) + "' calls itself: shaders can't do that");
     }
-    std::vector<Value> arguments;
-    for (uint32_t i = 0; i < call.arguments.count; ++i) {
+    std::vector<Value> arguments(call.arguments.count);
+    std::vector<std::vector<Target>> targets(call.arguments.count);
+    for (uint32_t i = 0; i < arguments.size(); ++i) {
         const Variable& parameter = *function.parameters[i];
-        if (parameter.input) {
-            const Expression* const argument = call.arguments[i];
-            arguments.push_back(convert(evaluate(argument), argument->type, parameter.type));
-        } else {
-            arguments.emplace_back();
-        }
+        const Expression* const argument = call.arguments[i];
+        if (parameter.output) targets[i] = locate(argument);
+        if (!parameter.input) continue;
+        const Value value = parameter.output ? load(targets[i], argument->type) : evaluate(argument);
+        arguments[i] = convert(value, argument->type, parameter.type);
     }
     const uint32_t mark = static_cast<uint32_t>(slots_.size());
     for (uint32_t i = 0; i < arguments.size(); ++i) {
@@ -668,7 +670,7 @@ Value Lowering::call(const Expression& call) {
     release(mark);
     for (uint32_t i = 0; i < arguments.size(); ++i) {
         if (!function.parameters[i]->output) continue;
-        store(call.arguments[i], convert(outputs[i], function.parameters[i]->type, call.arguments[i]->type));
+        store(targets[i], convert(outputs[i], function.parameters[i]->type, call.arguments[i]->type));
     }
     return result;
 }
