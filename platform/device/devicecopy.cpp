@@ -27,7 +27,7 @@ HRESULT Device::GetRenderTargetData(IDirect3DSurface9* from, IDirect3DSurface9* 
     if (!from || !to) return D3DERR_INVALIDCALL;
     Surface& target = static_cast<Surface&>(*from);
     Surface& memory = static_cast<Surface&>(*to);
-    if (!(target.shape().usage & D3DUSAGE_RENDERTARGET) || target.isMultisampled() ||
+    if (isForeign(&target) || !(target.shape().usage & D3DUSAGE_RENDERTARGET) || target.isMultisampled() ||
         memory.shape().pool != D3DPOOL_SYSTEMMEM || &target.format() != &memory.format() || !sameSize(target, memory)) {
         return D3DERR_INVALIDCALL;
     }
@@ -84,7 +84,8 @@ HRESULT Device::ColorFill(IDirect3DSurface9* surface, const RECT* rect, D3DCOLOR
     if (!surface) return D3DERR_INVALIDCALL;
     Surface& target = static_cast<Surface&>(*surface);
     const RECT area = rect ? *rect : target.area();
-    if (target.shape().pool != D3DPOOL_DEFAULT || !(target.format().uses & image::drawn) || !isPart(area, target)) {
+    if (isForeign(&target) || target.shape().pool != D3DPOOL_DEFAULT || !(target.format().uses & image::drawn) ||
+        !isPart(area, target)) {
         return D3DERR_INVALIDCALL;
     }
     if (loss_ == Loss::none) driver_->fill(target, area, color);
@@ -99,9 +100,9 @@ HRESULT Device::UpdateSurface(IDirect3DSurface9* from, const RECT* fromRect, IDi
     const RECT rect = fromRect ? *fromRect : source.area();
     const POINT corner = position ? *position : POINT{0, 0};
     const RECT target{corner.x, corner.y, corner.x + rect.right - rect.left, corner.y + rect.bottom - rect.top};
-    if (source.shape().pool != D3DPOOL_SYSTEMMEM || destination.shape().pool != D3DPOOL_DEFAULT ||
-        &source.format() != &destination.format() || destination.isMultisampled() || !isPart(rect, source) ||
-        !isPart(target, destination)) {
+    if (isForeign(&destination) || source.shape().pool != D3DPOOL_SYSTEMMEM ||
+        destination.shape().pool != D3DPOOL_DEFAULT || &source.format() != &destination.format() ||
+        destination.isMultisampled() || !isPart(rect, source) || !isPart(target, destination)) {
         return D3DERR_INVALIDCALL;
     }
     if (loss_ == Loss::none) {

@@ -162,6 +162,7 @@ HRESULT Device::SetVertexShader(IDirect3DVertexShader9* shader) {
     if (recorded_) return D3DERR_INVALIDCALL;
     auto* wanted = static_cast<VertexShader*>(shader);
     if (state_.vertexShader.get() == wanted) return D3D_OK;
+    if (isForeign(wanted)) return D3DERR_INVALIDCALL;
     state_.vertexShader = Held<Shader>(wanted);
     state_.changes |= shaders;
     return D3D_OK;
@@ -175,6 +176,7 @@ HRESULT Device::SetPixelShader(IDirect3DPixelShader9* shader) {
     if (recorded_) return D3DERR_INVALIDCALL;
     auto* wanted = static_cast<PixelShader*>(shader);
     if (state_.pixelShader.get() == wanted) return D3D_OK;
+    if (isForeign(wanted)) return D3DERR_INVALIDCALL;
     state_.pixelShader = Held<Shader>(wanted);
     state_.changes |= shaders;
     return D3D_OK;
@@ -210,6 +212,7 @@ HRESULT Device::SetPixelShaderConstantB(UINT first, const BOOL* values, UINT reg
 
 HRESULT Device::SetVertexDeclaration(IDirect3DVertexDeclaration9* declaration) {
     auto* wanted = static_cast<VertexDeclaration*>(declaration);
+    if (isForeign(wanted)) return D3DERR_INVALIDCALL;
     if (recorded_) {
         recorded_->recordDeclaration(wanted);
     } else {
@@ -237,6 +240,7 @@ HRESULT Device::SetStreamSource(UINT stream, IDirect3DVertexBuffer9* buffer, UIN
     auto* wanted = static_cast<VertexBuffer*>(buffer);
     Stream& current = state_.streams[stream];
     if (current.buffer.get() == wanted && current.offset == offset && current.stride == stride) return D3D_OK;
+    if (isForeign(wanted)) return D3DERR_INVALIDCALL;
     if (current.buffer.get() != wanted) current.buffer = Held(wanted);
     current.offset = offset;
     current.stride = stride;
@@ -248,6 +252,7 @@ HRESULT Device::SetIndices(IDirect3DIndexBuffer9* buffer) {
     if (recorded_) return D3DERR_INVALIDCALL;
     auto* wanted = static_cast<IndexBuffer*>(buffer);
     if (state_.indices.get() == wanted) return D3D_OK;
+    if (isForeign(wanted)) return D3DERR_INVALIDCALL;
     state_.indices = Held(wanted);
     state_.changes |= Change::indices;
     return D3D_OK;

@@ -309,10 +309,11 @@ constexpr DWORD D3DXUVATLAS_GEODESIC_QUALITY = 2;
 
 // Cuts a mesh into charts that can lie flat side by side on a texture. The result has the same faces in the same order,
 // with vertices of their own where charts end; its texture coordinates are lengths on the surface, from 0 on in each
-// chart. `facePartitioning` has the chart of each face, as a DWORD. Charts end where the adjacency has no neighbour,
-// and where the surface would have to stretch more than `maxStretch`: 0 lets it only unroll, 1 asks for nothing. The
-// metric, three numbers a face as D3DXComputeIMTFromPerTexelSignal gives them, lends room within a chart to faces that
-// show much, as far as the stretch allows; 1, 0, 1 for all faces is none.
+// chart. `facePartitioning` has the chart of each face, as a DWORD; `resultAdjacency` the neighbours that are left to
+// it within its chart. Charts end where the adjacency has no neighbour, and where the surface would have to stretch
+// more than `maxStretch`: 0 lets it only unroll, 1 asks for nothing. The metric, three numbers a face as
+// D3DXComputeIMTFromPerTexelSignal gives them, lends room within a chart to faces that show much, as far as the stretch
+// allows; 1, 0, 1 for all faces is none.
 HRESULT D3DXUVAtlasPartition(ID3DXMesh* mesh, UINT maxCharts, float maxStretch, DWORD textureIndex,
                              const DWORD* adjacency, const DWORD* falseEdgeAdjacency, const float* metric,
                              void* callback, float callbackFrequency, void* userContext, DWORD options,

@@ -47,6 +47,10 @@ private:
     };
 
     D3DXVECTOR3 position(size_t corner) const { return positions_[corners_[corner]]; }
+    float longestEdge(size_t face) const {
+        const D3DXVECTOR3 a = position(face * 3), b = position(face * 3 + 1), c = position(face * 3 + 2);
+        return std::max({length(b - a), length(c - b), length(a - c)});
+    }
     std::span<const uint32_t> facesOf(const Part& part) const {
         return std::span(order_).subspan(part.first, part.end - part.first);
     }
@@ -89,9 +93,10 @@ bool ChartMaker::connect(std::span<const DWORD> adjacency) {
         const uint32_t face = edge / 3, other = adjacency[edge];
         if (other == noFace) continue;
         if (other >= faces_.size() || other == face) return false;
-        // Two faces can share more than one edge: the nearest is meant, and it must lie where this one does.
+        // Two faces can share more than one edge: the nearest is meant, and it must lie where this one does. Callers
+        // may have joined vertices that lie farther apart than a short edge is long.
         const D3DXVECTOR3 from = position(edge), to = position(face * 3 + (edge + 1) % 3);
-        float least = length(to - from) / 2;
+        float least = std::max(longestEdge(face), longestEdge(other)) / 2;
         for (uint32_t i = 0; i < 3; ++i) {
             const uint32_t candidate = other * 3 + i;
             if (adjacency[candidate] != face) continue;
@@ -175,7 +180,7 @@ Patch ChartMaker::makePatch(const Part& part) {
     for (uint32_t i = 0; i < faces.size(); ++i) {
         Patch::Face& face = patch.faces[i];
         face.shape = layDown(position(faces[i] * 3), position(faces[i] * 3 + 1), position(faces[i] * 3 + 2));
-        const bool isThin = faces_[faces[i]].area * 2 < std::norm(face.shape[1]) * thinnest;
+        const bool isThin = faces_[faces[i]].area * 2 < longestSquare(face.shape) * thinnest;
         face.area = isThin ? 0 : faces_[faces[i]].area;
         for (uint32_t k = 0; k < 3; ++k) {
             const uint32_t first = find(i * 3 + k);
@@ -313,13 +318,28 @@ void ChartMaker::addChart(const Part& part, const Patch& patch, const FlatPatch&
         corner = {std::min(corner.real(), place.real()), std::min(corner.imag(), place.imag())};
     }
     const auto first = static_cast<uint32_t>(charts_.vertices.size());
-    charts_.vertices.resize(first + flat.places.size());
+    for (const Point place : flat.places) charts_.vertices.push_back({none, place - corner});
+    // Vertices that the adjacency joins can differ in all but their position: each stays, at the same place.
+    std::vector<uint32_t> others(flat.places.size(), none);  // the next of the same place
+    const auto vertexFor = [&](uint32_t vertex, uint32_t original) {
+        while (charts_.vertices[first + vertex].original != original) {
+            if (charts_.vertices[first + vertex].original == none) {
+                charts_.vertices[first + vertex].original = original;
+                break;
+            }
+            if (others[vertex] == none) {
+                others[vertex] = static_cast<uint32_t>(others.size());
+                others.push_back(none);
+                charts_.vertices.push_back({original, charts_.vertices[first + vertex].place});
+            }
+            vertex = others[vertex];
+        }
+        return first + vertex;
+    };
     for (size_t i = 0; i < faces.size(); ++i) {
         charts_.faceCharts[faces[i]] = charts_.count;
         for (uint32_t k = 0; k < 3; ++k) {
-            const uint32_t vertex = patch.faces[i].vertices[k];
-            charts_.corners[faces[i] * 3 + k] = first + vertex;
-            charts_.vertices[first + vertex] = {corners_[faces[i] * 3 + k], flat.places[vertex] - corner};
+            charts_.corners[faces[i] * 3 + k] = vertexFor(patch.faces[i].vertices[k], corners_[faces[i] * 3 + k]);
         }
     }
     ++charts_.count;

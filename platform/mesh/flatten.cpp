@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
+#include <ranges>
 #include <span>
 
 namespace mesh {
@@ -41,10 +43,15 @@ struct Distortion {
 Distortion measure(const Patch& patch, std::span<const Point> places) {
     double area = 0, flatArea = 0, mirrored = 0, sum = 0, worst = 0;
     for (const Patch::Face& face : patch.faces) {
-        if (face.area == 0) continue;
         const Point a = face.shape[1], b = face.shape[2];
         const Point flatA = places[face.vertices[1]] - places[face.vertices[0]];
         const Point flatB = places[face.vertices[2]] - places[face.vertices[0]];
+        if (face.area == 0) {
+            // Its shape says little, but turned over and spread out it would cover other faces.
+            const double least = thinnest * longestSquare(face.shape);
+            if (cross(flatA, flatB) < -least) mirrored += least;
+            continue;
+        }
         // Every linear map of the plane is z -> turned * z + folded * conj(z).
         const Point whole(0, -2 * cross(a, b));
         const double turned = std::norm((flatA * std::conj(b) - flatB * std::conj(a)) / whole);
@@ -162,17 +169,24 @@ private:
         return result;
     }
 
+    double size(const std::vector<Point>& pulls) const {
+        double sum = 0;
+        for (size_t i = 0; i < pulls.size(); ++i) sum += std::norm(pulls[i]) / sums_[i];
+        return sum;
+    }
+
     // Conjugate gradients, from where the vertices are.
     void solve(const std::vector<Point>& wanted, std::vector<Point>& places) const {
         const size_t count = places.size();
         std::vector<Point> rest = pulls(places), direction(count);
         for (size_t i = 0; i < count; ++i) rest[i] = wanted[i] - rest[i];
-        double before = 0, first = 0;
+        // What is left by rounding pulls nowhere: followed, it throws the vertices out to where they lose their digits.
+        const double noise = 1e-24 * size(wanted);
+        const double enough = std::max(size(rest) * 1e-3, noise);
+        double before = 0;
         for (int round = 0; round < 100; ++round) {
-            double now = 0;
-            for (size_t i = 0; i < count; ++i) now += std::norm(rest[i]) / sums_[i];
-            if (round == 0) first = now;
-            if (!(now > first * 1e-3)) return;
+            const double now = size(rest);
+            if (!(now > enough)) return;
             const double keep = round == 0 ? 0 : now / before;
             for (size_t i = 0; i < count; ++i) direction[i] = rest[i] / sums_[i] + keep * direction[i];
             const std::vector<Point> change = pulls(direction);
@@ -224,15 +238,42 @@ bool areCrossed(const BorderEdge& one, const BorderEdge& other) {
     return divides(one, other) && divides(other, one);
 }
 
+template <typename Coordinate>
+double extent(std::span<const Point> places, Coordinate coordinate) {
+    const auto [least, most] = std::ranges::minmax(places | std::views::transform(coordinate));
+    return most - least;
+}
+
+// Whether the faces at one vertex take more than the whole round, as beside a small hole that was turned over.
+bool isOverfull(const Patch& patch, std::span<const Point> places) {
+    constexpr double whole = 2 * std::numbers::pi, slack = 1e-4;
+    std::vector<double> taken(places.size());
+    for (const Patch::Face& face : patch.faces) {
+        for (int i = 0; i < 3; ++i) {
+            const Point at = places[face.vertices[i]];
+            const double angle = std::arg((places[face.vertices[(i + 2) % 3]] - at) *
+                                          std::conj(places[face.vertices[(i + 1) % 3]] - at));
+            // A thin face may be turned over a little, with half a round at its middle vertex all the same.
+            taken[face.vertices[i]] += angle < -whole / 4 ? angle + whole : angle;
+        }
+    }
+    return std::ranges::any_of(taken, [](double angle) { return angle > whole + slack; });
+}
+
 // Where no face is mirrored, faces cover others only if the border cuts itself, or lies on them: a spiral staircase
 // does so exactly.
 bool coversItself(const Patch& patch, std::span<const Point> places) {
+    if (isOverfull(patch, places)) return true;
+    // Only edges above each other are compared: few, when the patch lies on its long side.
+    const auto width = extent(places, [](Point place) { return place.real(); });
+    const auto height = extent(places, [](Point place) { return place.imag(); });
+    const Point turn = height > width ? Point(0, 1) : 1;
     std::vector<BorderEdge> border;
     for (const Patch::Face& face : patch.faces) {
         for (int i = 0; i < 3; ++i) {
             if (face.neighbours[i] != Patch::none) continue;
             const uint32_t from = face.vertices[i], to = face.vertices[(i + 1) % 3];
-            border.push_back({from, to, places[from], places[to]});
+            border.push_back({from, to, turn * places[from], turn * places[to]});
         }
     }
     std::ranges::sort(border, {}, &BorderEdge::left);
@@ -279,9 +320,14 @@ void relax(const Patch& patch, std::vector<Point>& places) {
 Triangle layDown(const D3DXVECTOR3& a, const D3DXVECTOR3& b, const D3DXVECTOR3& c) {
     const D3DXVECTOR3 right = b - a, other = c - a;
     const double least = thinnest * std::max({length(right), length(other), length(c - b), 1e-12F});
-    const double width = std::max<double>(length(right), least);
-    const double along = length(right) > 0 ? dot(right, other) / length(right) : length(other);
-    return {0, width, Point(along, std::max(length(cross(right, other)) / width, least))};
+    const double width = length(right);
+    if (width == 0) return {0, least, Point(length(other), least)};
+    return {0, std::max(width, least),
+            Point(dot(right, other) / width, std::max(length(cross(right, other)) / width, least))};
+}
+
+double longestSquare(const Triangle& face) {
+    return std::max({std::norm(face[1] - face[0]), std::norm(face[2] - face[0]), std::norm(face[2] - face[1])});
 }
 
 std::optional<FlatPatch> flatten(const Patch& patch, double maxStretch) {

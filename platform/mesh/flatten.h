@@ -20,6 +20,9 @@ constexpr double thinnest = 1e-3;
 // A face on its own in the plane: the first corner at 0, the second on the right, the third above.
 Triangle layDown(const D3DXVECTOR3& a, const D3DXVECTOR3& b, const D3DXVECTOR3& c);
 
+// The square of its longest edge.
+double longestSquare(const Triangle& face);
+
 // A connected piece of a surface, ready to be laid flat.
 struct Patch {
     struct Face {

@@ -106,7 +106,7 @@ Shape makeCylinder(float radius1, float radius2, float length, uint32_t slices, 
     const double outwards = slant > 0 ? length / slant : 1, upwards = slant > 0 ? (radius1 - radius2) / slant : 0;
     for (uint32_t stack = 0; stack <= stacks; ++stack) {
         const double part = static_cast<double>(stack) / stacks;
-        const double radius = radius1 + (radius2 - radius1) * part, z = length * (part - 0.5);
+        const double radius = std::lerp(double{radius1}, radius2, part), z = length * (part - 0.5);
         for (uint32_t slice = 0; slice < slices; ++slice) {
             const Direction out = meridian(slice, slices);
             shape.vertices.push_back(

@@ -1,4 +1,5 @@
 #include "databuffer.h"
+#include "mesh/adjacency.h"
 #include "mesh/charts.h"
 #include "mesh/mesh.h"
 
@@ -30,6 +31,20 @@ ComPtr<ID3DXMesh> makeMesh(Mesh& source, const Charts& charts, DWORD textureInde
                          {static_cast<float>(place.real()), static_cast<float>(place.imag())});
     }
     target.setCorners(charts.corners);
+    DWORD *from = nullptr, *to = nullptr;
+    source.LockAttributeBuffer(D3DLOCK_READONLY, &from);
+    target.LockAttributeBuffer(0, &to);
+    std::copy_n(from, source.GetNumFaces(), to);
+    return result;
+}
+
+// Neighbours in other charts are none any more.
+std::vector<DWORD> adjacencyWithin(const Charts& charts, std::span<const DWORD> adjacency) {
+    std::vector<DWORD> result(adjacency.begin(), adjacency.end());
+    for (size_t edge = 0; edge < result.size(); ++edge) {
+        DWORD& other = result[edge];
+        if (other != noFace && charts.faceCharts[other] != charts.faceCharts[edge / 3]) other = noFace;
+    }
     return result;
 }
 
@@ -42,7 +57,7 @@ HRESULT D3DXUVAtlasPartition(ID3DXMesh* mesh, UINT maxCharts, float maxStretch, 
                              ID3DXMesh** result, ID3DXBuffer** facePartitioning, ID3DXBuffer** vertexRemap,
                              ID3DXBuffer** resultAdjacency, float* stretch, UINT* chartCount) {
     if (!mesh || !adjacency || !result || !(maxStretch >= 0 && maxStretch <= 1)) return D3DERR_INVALIDCALL;
-    if (maxCharts || falseEdgeAdjacency || callback || vertexRemap || resultAdjacency) return D3DERR_INVALIDCALL;
+    if (maxCharts || falseEdgeAdjacency || callback || vertexRemap) return D3DERR_INVALIDCALL;
     auto& source = static_cast<mesh::Mesh&>(*mesh);
     const std::vector<D3DXVECTOR3> positions = source.positions();
     if (textureIndex >= source.textureSets() || !source.cornersAreValid() ||
@@ -52,7 +67,8 @@ HRESULT D3DXUVAtlasPartition(ID3DXMesh* mesh, UINT maxCharts, float maxStretch, 
     const std::vector<uint32_t> corners = source.corners();
     std::vector<mesh::Metric> metrics(source.GetNumFaces(), {1, 0, 1});
     if (metric) std::memcpy(metrics.data(), metric, metrics.size() * sizeof(mesh::Metric));
-    const auto charts = mesh::makeCharts(positions, corners, {adjacency, corners.size()}, metrics, maxStretch);
+    const std::span neighbours(adjacency, corners.size());
+    const auto charts = mesh::makeCharts(positions, corners, neighbours, metrics, maxStretch);
     if (!charts) return D3DERR_INVALIDCALL;
 
     ComPtr<ID3DXMesh> made = mesh::makeMesh(source, *charts, textureIndex);
@@ -60,6 +76,10 @@ HRESULT D3DXUVAtlasPartition(ID3DXMesh* mesh, UINT maxCharts, float maxStretch, 
     *result = made.detach();
     if (facePartitioning)
         *facePartitioning = platform::makeBuffer(std::as_bytes(std::span(charts->faceCharts))).detach();
+    if (resultAdjacency) {
+        const std::vector<DWORD> left = mesh::adjacencyWithin(*charts, neighbours);
+        *resultAdjacency = platform::makeBuffer(std::as_bytes(std::span(left))).detach();
+    }
     if (stretch) *stretch = static_cast<float>(charts->stretch);
     if (chartCount) *chartCount = charts->count;
     return S_OK;

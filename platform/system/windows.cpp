@@ -18,11 +18,13 @@ struct Free {
     void operator()(void* reply) const { std::free(reply); }
 };
 
+// Held from asking for the connection to the last answer. When a display goes while several threads wait for it, the
+// XCB library never lets them go, and a broken connection must not be closed under anybody.
+std::mutex oneAtATime;
+
 // The connection that hidden windows live on: they go when it is closed. Null without a display. A display that went
 // away may come back, so a broken connection is replaced.
 xcb_connection_t* display() {
-    static std::mutex oneAtATime;
-    const std::lock_guard lock(oneAtATime);
     static std::unique_ptr<xcb_connection_t, Disconnect> connection;
     if (!connection || xcb_connection_has_error(connection.get())) {
         connection.reset(xcb_connect(nullptr, nullptr));
@@ -33,6 +35,7 @@ xcb_connection_t* display() {
 }  // namespace
 
 uint32_t createHiddenWindow() {
+    const std::lock_guard lock(oneAtATime);
     xcb_connection_t* connection = display();
     if (!connection) return 0;
     const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(connection)).data;
@@ -44,6 +47,7 @@ uint32_t createHiddenWindow() {
 }
 
 void destroyWindow(uint32_t window) {
+    const std::lock_guard lock(oneAtATime);
     xcb_connection_t* connection = window ? display() : nullptr;
     if (!connection) return;
     const auto destroyed = xcb_destroy_window_checked(connection, window);
@@ -51,6 +55,7 @@ void destroyWindow(uint32_t window) {
 }
 
 std::optional<WindowSize> windowSize(uint32_t window) {
+    const std::lock_guard lock(oneAtATime);
     xcb_connection_t* connection = window ? display() : nullptr;
     if (!connection) return std::nullopt;
     const std::unique_ptr<xcb_get_geometry_reply_t, Free> geometry(

@@ -29,7 +29,7 @@ Instruction& Generation::emit(Opcode opcode, const Destination& to) {
 
 // Registers
 
-Generation::Operand Generation::operandOf(Ref ref) {
+Generation::Operand Generation::operandOf(Ref ref) const {
     const uint32_t number = indexOf(ref);
     const Node& node = graph_.nodes()[number];
     const bool negate = isNegated(ref) != selection_.isFlipped(number);
@@ -254,6 +254,12 @@ int Generation::split(const Lanes& lanes, int operands, Lanes* pieces) const {
     return count;
 }
 
+// Whether the operand, or the address that it is found by, stands in one of these components.
+bool Generation::reads(const Operand& operand, uint16_t index, unsigned mask) const {
+    const Operand from = operand.address ? operandOf(operand.address) : operand;
+    return from.isTemporary() && from.reg.index == index && mask & 1u << from.component;
+}
+
 // Whether a piece writes what a later one still wants to read.
 bool Generation::overwrites(const Lanes* pieces, int count, int operands, uint16_t index) const {
     for (int later = 1; later < count; ++later) {
@@ -261,8 +267,7 @@ bool Generation::overwrites(const Lanes* pieces, int count, int operands, uint16
         for (int i = 0; i < later; ++i) written |= pieces[i].mask();
         for (int i = 0; i < pieces[later].count; ++i) {
             for (int operand = 0; operand < operands; ++operand) {
-                const Operand& from = pieces[later].items[i].operands[operand];
-                if (from.isTemporary() && from.reg.index == index && written & 1 << from.component) return true;
+                if (reads(pieces[later].items[i].operands[operand], index, written)) return true;
             }
         }
     }
@@ -349,14 +354,17 @@ void Generation::moveAside(Lanes& lanes, int operand) {
     };
     for (const Aside& first : asides_) {
         Aside* there[4];
+        uint8_t to[4], from[4];
         int found = 0;
         for (; found < lanes.count; ++found) {
             const auto known =
                 std::ranges::find_if(asides_, holds(lanes.items[found].operands[operand], first.home.index));
             if (known == asides_.end()) break;
             there[found] = &*known;
+            to[found] = lanes.items[found].component;
+            from[found] = known->home.component;
         }
-        if (found < lanes.count) continue;
+        if (found < lanes.count || !findSwizzle(to, from, found, profile_.anySwizzle)) continue;
         for (int i = 0; i < lanes.count; ++i) {
             const Home home = there[i]->home;
             temporaries_.hold(home.index, home.component, position_);

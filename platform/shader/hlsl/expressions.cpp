@@ -266,6 +266,10 @@ Expression* Expressions::construct(const Type* type, const std::vector<Expressio
     std::vector<Expression*> parts = arguments;
     uint32_t offset = 0;
     for (Expression*& part : parts) {
+        if (part->type->size == 0) {
+            if (!part->type->hasValue()) messages_.error(place, quoted(part->type) + " has no value");
+            continue;  // a struct without members
+        }
         const Base base = baseAt(type, offset);
         bool fits = part->type->isNumeric() && base <= Base::Float;
         for (uint32_t i = 1; fits && i < part->type->size; ++i) {
@@ -287,7 +291,7 @@ Expression* Expressions::cast(const Type* type, Expression* value, Place place) 
     const Type* const from = value->type;
     if (sameType(from, type)) return value;
     // A single number fills everything, also structures: (VS_OUTPUT)0.
-    const bool fills = from->isScalar() && type->size > 0 && type->base != Base::Sampler;
+    const bool fills = from->isScalar() && type->hasValue() && type->base != Base::Sampler;
     // Vectors and arrays of as many numbers are the same to a cast: (float[4])weights.
     const bool sameSize = from->size == type->size && !from->structure && !type->structure &&
                           from->base <= Base::Float && type->base <= Base::Float;

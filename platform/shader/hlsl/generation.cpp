@@ -379,16 +379,14 @@ void Generation::moveAll(std::vector<std::pair<Home, Operand>> moves) {
         return from.isTemporary() && !from.negate && !from.absolute && from.reg.index == home.index &&
                from.component == home.component;
     });
-    const auto reads = [](const Operand& from, const Home& home) {
-        return from.isTemporary() && from.reg.index == home.index && from.component == home.component;
-    };
     while (!moves.empty()) {
         Lanes ready;
         uint16_t index = 0xFFFF;
         for (size_t i = 0; i < moves.size();) {
             const Home home = moves[i].first;
-            const bool blocked = std::ranges::any_of(
-                moves, [&](const auto& other) { return &other != &moves[i] && reads(other.second, home); });
+            const bool blocked = std::ranges::any_of(moves, [&](const auto& other) {
+                return &other != &moves[i] && reads(other.second, home.index, 1u << home.component);
+            });
             if (blocked || ready.count == 4 || (index != 0xFFFF && index != home.index)) {
                 ++i;
                 continue;

@@ -123,7 +123,7 @@ private:
     };
     Target findTarget(const uint32_t* numbers, int count, bool reuse);
     void settle(const uint32_t* numbers, int count, const Target& target);
-    Operand operandOf(Ref ref);
+    Operand operandOf(Ref ref) const;
     void loadAddress(Register& reg, Ref address);
 
     // Instructions (emission.cpp)
@@ -135,6 +135,7 @@ private:
     };
     Lanes lanesOf(const uint32_t* numbers, int count, const Target& target);
     int split(const Lanes& lanes, int operands, Lanes* pieces) const;
+    bool reads(const Operand& operand, uint16_t index, unsigned mask) const;
     bool overwrites(const Lanes* pieces, int count, int operands, uint16_t index) const;
     void emitLanes(Opcode opcode, Destination to, const Lanes& lanes, int operands, uint8_t control = 0);
     void emitPiece(Opcode opcode, Destination to, Lanes& lanes, int operands, uint8_t control);

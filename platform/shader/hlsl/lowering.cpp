@@ -429,7 +429,9 @@ void Lowering::executeLoop(const Statement& loop) {
     exits_.push_back({allocate(vectorType(Base::Bool, 1)), true});
     slots_[exits_.back().slot] = Graph::truth;
     const bool canKeep = loopDepth_ < graph_.profile().loopDepth;
-    const bool wantsToKeep = canKeep && (keepLoops_ || loop.keep || std::ranges::count(endless_, &loop));
+    // [loop] is a wish: a profile that can't leave a loop early may be unable to fulfil it.
+    const bool canLeave = findInstruction(Opcode::breakc, 1, graph_.profile().model);
+    const bool wantsToKeep = canKeep && (keepLoops_ || (loop.keep && canLeave) || std::ranges::count(endless_, &loop));
     if (wantsToKeep || !unroll(loop)) {
         if (!wantsToKeep) endless_.push_back(&loop);
         if (!canKeep) {
@@ -548,6 +550,7 @@ void Lowering::keep(const Statement& loop) {
     }
     // A loop whose condition does not depend on its body turns a known number of times.
     bool counted = loop.expression && !loop.testsLast;
+    bool tooLong = false;
     uint32_t turns = 0;
     if (counted) {
         enter(Graph::truth);
@@ -559,6 +562,7 @@ void Lowering::keep(const Statement& loop) {
             const Ref holds = evaluate(loop.expression)[0];
             if (holds == Graph::falsehood) break;
             counted = holds == Graph::truth && turns < mostTurns;
+            tooLong = holds == Graph::truth && !counted;
             if (!counted) break;
             if (loop.step) evaluate(loop.step);
         }
@@ -591,6 +595,9 @@ void Lowering::keep(const Statement& loop) {
         }
     }
     Ref goesOn = read(looping);
+    if (tooLong && goesOn == Graph::truth) {  // nothing ends it earlier, and a `rep` would end it far too early
+        messages_.error(loop.place, "this loop turns more than " + std::to_string(mostTurns) + " times");
+    }
     if (!counted && loop.expression && !loop.testsLast) goesOn = graph_.both(goesOn, evaluate(loop.expression)[0]);
     if (goesOn != Graph::truth && !findInstruction(Opcode::breakc, 1, graph_.profile().model)) {
         messages_.error(loop.place, "how often this loop turns must be known for the profile");
@@ -628,15 +635,15 @@ Value Lowering::call(const Expression& call) {
         messages_.error(call.place,
                         "'" + std::string(names_.text(function.name)) + "' calls itself: shaders can't do that");
     }
-    std::vector<Value> arguments;
-    for (uint32_t i = 0; i < call.arguments.count; ++i) {
+    std::vector<Value> arguments(call.arguments.count);
+    std::vector<std::vector<Target>> targets(call.arguments.count);
+    for (uint32_t i = 0; i < arguments.size(); ++i) {
         const Variable& parameter = *function.parameters[i];
-        if (parameter.input) {
-            const Expression* const argument = call.arguments[i];
-            arguments.push_back(convert(evaluate(argument), argument->type, parameter.type));
-        } else {
-            arguments.emplace_back();
-        }
+        const Expression* const argument = call.arguments[i];
+        if (parameter.output) targets[i] = locate(argument);
+        if (!parameter.input) continue;
+        const Value value = parameter.output ? load(targets[i], argument->type) : evaluate(argument);
+        arguments[i] = convert(value, argument->type, parameter.type);
     }
     const uint32_t mark = static_cast<uint32_t>(slots_.size());
     for (uint32_t i = 0; i < arguments.size(); ++i) {
@@ -663,7 +670,7 @@ Value Lowering::call(const Expression& call) {
     release(mark);
     for (uint32_t i = 0; i < arguments.size(); ++i) {
         if (!function.parameters[i]->output) continue;
-        store(call.arguments[i], convert(outputs[i], function.parameters[i]->type, call.arguments[i]->type));
+        store(targets[i], convert(outputs[i], function.parameters[i]->type, call.arguments[i]->type));
     }
     return result;
 }

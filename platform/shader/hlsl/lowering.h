@@ -62,6 +62,13 @@ private:
         uint32_t offset = 0;
         std::vector<Index> indices{};
     };
+    // What is written to: `count` numbers from a place on, or those that a swizzle picks there.
+    struct Target {
+        Access to;
+        uint32_t count;
+        bool picks;
+        uint8_t places[4];
+    };
     struct Change {
         uint32_t slot;
         Ref before;
@@ -127,7 +134,10 @@ private:
     Value load(const Access& from, const Type* type);
     Ref fetch(const Access& from, uint32_t offset, size_t index);
     Ref constant(const Access& from, uint32_t offset);
-    void store(const Expression* target, const Value& value);
+    std::vector<Target> locate(const Expression* target);
+    void locate(const Expression* target, std::vector<Target>& found);
+    Value load(const std::vector<Target>& from, const Type* type);
+    void store(const std::vector<Target>& targets, const Value& value);
     void storeAt(const Access& to, uint32_t offset, Ref value, size_t index, Ref condition);
 
     void readInput(const Type* type, uint32_t slot, const Semantic& semantic, Place place);

@@ -47,22 +47,24 @@ Value Lowering::evaluate(const Expression* expression) {
         case ExpressionKind::Product: return product(e);
         case ExpressionKind::Assign: {
             const Value value = evaluate(e.b);
-            store(e.a, value);
+            store(locate(e.a), value);
             return value;
         }
         case ExpressionKind::Update: {
-            const Value before = convert(evaluate(e.a), e.a->type, e.b->type);
+            const std::vector<Target> target = locate(e.a);
+            const Value before = convert(load(target, e.type), e.type, e.b->type);
             const Value after =
                 convert(binary(e.operation, before, evaluate(e.b), e.b->type, e.place), e.b->type, e.type);
-            store(e.a, after);
+            store(target, after);
             return after;
         }
         case ExpressionKind::Step: {
-            const Value before = evaluate(e.a);
+            const std::vector<Target> target = locate(e.a);
+            const Value before = load(target, e.type);
             const Value numbers = convert(before, e.type, numericType(Base::Float, e.type->rows, e.type->columns));
             const Value after = convert(binary(e.operation, numbers, on_.literal(1), e.type, e.place),
                                         numericType(Base::Float, e.type->rows, e.type->columns), e.type);
-            store(e.a, after);
+            store(target, after);
             return e.postfix ? before : after;
         }
         case ExpressionKind::Conditional: {
@@ -104,7 +106,7 @@ Value Lowering::callIntrinsic(const Expression& call) {
         const Value& value = outputs[output++];
         const Type* const target = call.arguments[i]->type;
         const uint32_t rows = value.width < value.count ? value.count / value.width : 0;
-        store(call.arguments[i], convert(value, numericType(Base::Float, rows, value.width), target));
+        store(locate(call.arguments[i]), convert(value, numericType(Base::Float, rows, value.width), target));
     }
     return result;
 }
@@ -350,29 +352,50 @@ Ref Lowering::constant(const Access& from, uint32_t offset) {
     return base == Base::Bool ? negated(graph_.greaterEqual(Graph::zero, number)) : number;
 }
 
-void Lowering::store(const Expression* target, const Value& value) {
+// Who reads a target and then writes it looks it up once: its index may count on, as in a[i++] += 1.
+std::vector<Lowering::Target> Lowering::locate(const Expression* target) {
+    std::vector<Target> found;
+    locate(target, found);
+    return found;
+}
+
+void Lowering::locate(const Expression* target, std::vector<Target>& found) {
     if (target->kind == ExpressionKind::Construct) {  // float4(a, b) = ...
-        uint32_t at = 0;
-        for (const Expression* part : target->arguments) {
-            const Value share = on_.make(part->type->size, part->type->columns);
-            std::copy_n(value.refs + at, share.count, share.refs);
-            store(part, share);
-            at += share.count;
-        }
+        for (const Expression* part : target->arguments) locate(part, found);
         return;
     }
+    const uint32_t count = target->type->size;
+    const bool picks = target->kind == ExpressionKind::Swizzle;
     // Which numbers of the variable are meant, through all swizzles.
-    uint32_t places[16];
-    const uint32_t count = target->kind == ExpressionKind::Swizzle ? target->type->size : 0;
-    for (uint32_t i = 0; i < count; ++i) places[i] = i;
-    while (target->kind == ExpressionKind::Swizzle) {
+    uint8_t places[] = {0, 1, 2, 3};
+    for (; target->kind == ExpressionKind::Swizzle; target = target->a) {
         for (uint32_t i = 0; i < count; ++i) places[i] = target->components[places[i]];
-        target = target->a;
     }
-    const Access to = access(target);
-    if (!to.variable) messages_.error(target->place, "this can't be assigned to");
-    for (uint32_t i = 0; i < value.count; ++i) {
-        storeAt(to, to.offset + (count ? places[i] : i), value.refs[i], 0, Graph::truth);
+    found.push_back({access(target), count, picks, {places[0], places[1], places[2], places[3]}});
+    if (!found.back().to.variable) messages_.error(target->place, "this can't be assigned to");
+}
+
+Value Lowering::load(const std::vector<Target>& from, const Type* type) {
+    if (from.size() == 1 && !from[0].picks) return load(from[0].to, type);
+    const Value result = on_.make(type->size, type->columns);
+    uint32_t at = 0;
+    for (const Target& target : from) {
+        graph_.nextBundle();
+        for (uint32_t i = 0; i < target.count; ++i) {
+            graph_.setLane(i);
+            result.refs[at++] = fetch(target.to, target.to.offset + (target.picks ? target.places[i] : i), 0);
+        }
+    }
+    return result;
+}
+
+void Lowering::store(const std::vector<Target>& targets, const Value& value) {
+    uint32_t at = 0;
+    for (const Target& target : targets) {
+        for (uint32_t i = 0; i < target.count; ++i) {
+            const uint32_t place = target.to.offset + (target.picks ? target.places[i] : i);
+            storeAt(target.to, place, value[at++], 0, Graph::truth);
+        }
     }
 }
 

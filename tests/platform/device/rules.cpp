@@ -306,6 +306,29 @@ TEST_F(DeviceRules, ObjectsAreOfNoUseToOtherDevices) {
     EXPECT_EQ(other->SetDepthStencilSurface(depth.get()), D3DERR_INVALIDCALL);
     EXPECT_EQ(other->StretchRect(target.get(), nullptr, ownTarget.get(), nullptr, D3DTEXF_NONE), D3DERR_INVALIDCALL);
     EXPECT_EQ(other->StretchRect(ownTarget.get(), nullptr, target.get(), nullptr, D3DTEXF_NONE), D3DERR_INVALIDCALL);
+    EXPECT_EQ(other->ColorFill(target.get(), nullptr, 0), D3DERR_INVALIDCALL);
+    ComPtr<IDirect3DSurface9> memory;
+    other->CreateOffscreenPlainSurface(8, 8, D3DFMT_A8R8G8B8, D3DPOOL_SYSTEMMEM, memory.put(), nullptr);
+    EXPECT_EQ(other->GetRenderTargetData(target.get(), memory.get()), D3DERR_INVALIDCALL);
+    EXPECT_EQ(other->UpdateSurface(memory.get(), nullptr, target.get(), nullptr), D3DERR_INVALIDCALL);
+
+    ComPtr<IDirect3DVertexBuffer9> vertices;
+    device->CreateVertexBuffer(64, 0, 0, D3DPOOL_DEFAULT, vertices.put(), nullptr);
+    EXPECT_EQ(other->SetStreamSource(0, vertices.get(), 0, 16), D3DERR_INVALIDCALL);
+    ComPtr<IDirect3DIndexBuffer9> indices;
+    device->CreateIndexBuffer(64, 0, D3DFMT_INDEX16, D3DPOOL_DEFAULT, indices.put(), nullptr);
+    EXPECT_EQ(other->SetIndices(indices.get()), D3DERR_INVALIDCALL);
+    ComPtr<IDirect3DVertexDeclaration9> declaration;
+    device->SetFVF(D3DFVF_XYZ);
+    device->GetVertexDeclaration(declaration.put());
+    EXPECT_EQ(other->SetVertexDeclaration(declaration.get()), D3DERR_INVALIDCALL);
+    constexpr DWORD vertexTokens[] = {0xFFFE0200, 0x0000FFFF}, pixelTokens[] = {0xFFFF0200, 0x0000FFFF};
+    ComPtr<IDirect3DVertexShader9> vertexShader;
+    ASSERT_EQ(device->CreateVertexShader(vertexTokens, vertexShader.put()), D3D_OK);
+    EXPECT_EQ(other->SetVertexShader(vertexShader.get()), D3DERR_INVALIDCALL);
+    ComPtr<IDirect3DPixelShader9> pixelShader;
+    ASSERT_EQ(device->CreatePixelShader(pixelTokens, pixelShader.put()), D3D_OK);
+    EXPECT_EQ(other->SetPixelShader(pixelShader.get()), D3DERR_INVALIDCALL);
 }
 
 TEST_F(DeviceRules, EachCallIsWrittenDown) {

@@ -1,8 +1,11 @@
+#include "mesh/mesh.h"
+#include "mesh/shapes.h"
 #include "platform/device/fixture.h"
 
 #include <d3dx9.h>
 
 #include <algorithm>
+#include <cstring>
 
 namespace {
 
@@ -148,6 +151,39 @@ TEST(Mesh, TellsTheNearestHit) {
                   S_OK);
         EXPECT_EQ(hit, expected) << name;
         EXPECT_FLOAT_EQ(distance, expectedDistance) << name;
+    }
+}
+
+// From inside a closed surface there is no way out, not even exactly along an edge or through a corner.
+TEST(Mesh, LetsNoRaySlipThroughBetweenFaces) {
+    const mesh::Shape shapes[] = {mesh::makeBox(2, 1, 3), mesh::makeSphere(2, 12, 8),
+                                  mesh::makeCylinder(1, 0.45F, 2, 9, 3)};
+    for (const mesh::Shape& shape : shapes) {
+        ComPtr<ID3DXMesh> mesh;
+        ASSERT_EQ(
+            D3DXCreateMeshFVF(static_cast<DWORD>(shape.indices.size() / 3), static_cast<DWORD>(shape.vertices.size()),
+                              D3DXMESH_SYSTEMMEM, format, nullptr, mesh.put()),
+            S_OK);
+        void* vertices = nullptr;
+        mesh->LockVertexBuffer(0, &vertices);
+        std::memcpy(vertices, shape.vertices.data(), shape.vertices.size() * sizeof(Vertex));
+        static_cast<mesh::Mesh&>(*mesh).setCorners(shape.indices);
+
+        const D3DXVECTOR3 origin = {0.1F, 0.03F, -0.07F};
+        int rays = 0, hits = 0;
+        for (size_t i = 0; i < shape.indices.size(); ++i) {
+            const D3DXVECTOR3 a = shape.vertices[shape.indices[i]].position;
+            const D3DXVECTOR3 b = shape.vertices[shape.indices[i % 3 == 2 ? i - 2 : i + 1]].position;
+            for (float part = 0; part < 1; part += 1 / 64.0F, ++rays) {
+                const D3DXVECTOR3 direction = {a.x + (b.x - a.x) * part - origin.x, a.y + (b.y - a.y) * part - origin.y,
+                                               a.z + (b.z - a.z) * part - origin.z};
+                BOOL hit = FALSE;
+                D3DXIntersect(mesh.get(), &origin, &direction, &hit, nullptr, nullptr, nullptr, nullptr, nullptr,
+                              nullptr);
+                hits += hit;
+            }
+        }
+        EXPECT_EQ(hits, rays) << "shape " << &shape - shapes;
     }
 }
 

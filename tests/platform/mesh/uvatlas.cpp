@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <cstring>
 #include <numbers>
@@ -75,7 +76,8 @@ ComPtr<ID3DXMesh> makeBall() {
 
 struct Atlas {
     ComPtr<ID3DXMesh> mesh;
-    std::vector<DWORD> charts;  // of the faces
+    std::vector<DWORD> charts;     // of the faces
+    std::vector<DWORD> adjacency;  // what is left of it
     float stretch = 0;
     UINT count = 0;
 
@@ -85,15 +87,20 @@ struct Atlas {
     }
 };
 
+std::vector<DWORD> numbersOf(ID3DXBuffer& buffer) {
+    const auto* first = static_cast<const DWORD*>(buffer.GetBufferPointer());
+    return {first, first + buffer.GetBufferSize() / sizeof(DWORD)};
+}
+
 HRESULT partition(ID3DXMesh& mesh, float maxStretch, const std::vector<DWORD>& adjacency, Atlas& atlas,
                   const float* metric = nullptr) {
-    ComPtr<ID3DXBuffer> charts;
+    ComPtr<ID3DXBuffer> charts, left;
     const HRESULT result = D3DXUVAtlasPartition(&mesh, 0, maxStretch, 0, adjacency.data(), nullptr, metric, nullptr, 0,
                                                 nullptr, D3DXUVATLAS_GEODESIC_QUALITY, atlas.mesh.put(), charts.put(),
-                                                nullptr, nullptr, &atlas.stretch, &atlas.count);
+                                                nullptr, left.put(), &atlas.stretch, &atlas.count);
     if (FAILED(result)) return result;
-    const auto* first = static_cast<const DWORD*>(charts->GetBufferPointer());
-    atlas.charts.assign(first, first + charts->GetBufferSize() / sizeof(DWORD));
+    atlas.charts = numbersOf(*charts);
+    atlas.adjacency = numbersOf(*left);
     return result;
 }
 
@@ -169,11 +176,42 @@ TEST(UVAtlas, LaysSurfacesFlatInFewCharts) {
                        return Corner{x * 40, y * 40, (height - std::floor(height)) * 4};
                    }),
          0.16F, 16},
+        {"boulders",  // the smallest hole between charts can turn over
+         makeSheet(4, 4,
+                   [](double x, double y) {
+                       const auto noise = [&](double which) {
+                           const double wave = std::sin(x * 127 + y * 311 + which * 74 + 1678) * 43758;
+                           return wave - std::floor(wave);
+                       };
+                       return Corner{x * 20 + noise(1) * 4, y * 20 + noise(2) * 4, noise(3) * 5};
+                   }),
+         0.16F, 6},
+        {"plane with a narrow strip",
+         makeSheet(6, 6,
+                   [](double x, double y) {
+                       return Corner{x < 0.4 ? x * 6 : x * 6 - 0.9999, y * 6, 0};
+                   }),
+         0, 1},
+        {"faces hardly larger than what counts as one place",
+         makeSheet(2, 2,
+                   [](double x, double y) {
+                       return Corner{x > 0.5 ? x : x * 2e-5, y > 0.5 ? y : y * 2e-5, 0};
+                   }),
+         0.16F, 5},
+        {"cone with a corner on the edge of another face",  // and twelve faces without area at its top
+         makeSheet(12, 1,
+                   [](double x, double y) {
+                       const bool isOnEdge = std::abs(x - 7 / 12.0) < 0.01;
+                       const double turn = (isOnEdge ? 0.5 : x) * 2 * pi, radius = isOnEdge ? y / 2 : y;
+                       return Corner{std::cos(turn) * radius, std::sin(turn) * radius, 3 - 3 * radius};
+                   }),
+         0.16F, 14},
     };
     for (const auto& [name, mesh, maxStretch, mostCharts] : cases) {
         SCOPED_TRACE(name);
         Atlas atlas;
-        ASSERT_EQ(partition(*mesh, maxStretch, adjacencyOf(*mesh), atlas), S_OK);
+        std::vector<DWORD> adjacency = adjacencyOf(*mesh);
+        ASSERT_EQ(partition(*mesh, maxStretch, adjacency, atlas), S_OK);
         EXPECT_LE(atlas.count, mostCharts);
         EXPECT_LE(atlas.stretch, maxStretch + 1e-3F);
         ASSERT_EQ(atlas.charts.size(), mesh->GetNumFaces());
@@ -193,6 +231,57 @@ TEST(UVAtlas, LaysSurfacesFlatInFewCharts) {
         EXPECT_EQ(moved, 0);
         EXPECT_GT(area, 0);
         for (DWORD chart = 0; chart < atlas.count; ++chart) EXPECT_EQ(countCovered(atlas, chart), 0);
+
+        for (size_t edge = 0; edge < adjacency.size(); ++edge) {
+            DWORD& other = adjacency[edge];
+            if (other != 0xFFFFFFFF && atlas.charts[other] != atlas.charts[edge / 3]) other = 0xFFFFFFFF;
+        }
+        EXPECT_EQ(atlas.adjacency, adjacency);
+    }
+}
+
+// Faces that lie side by side can have vertices of their own there, which differ in all but the position.
+TEST(UVAtlas, KeepsAllButOneTexturePlace) {
+    struct Painted {
+        D3DXVECTOR3 position;
+        D3DXVECTOR2 places[2];
+    };
+    ComPtr<ID3DXMesh> square;
+    ASSERT_EQ(D3DXCreateMeshFVF(2, 6, D3DXMESH_SYSTEMMEM, D3DFVF_XYZ | D3DFVF_TEX2, nullptr, square.put()), S_OK);
+    void* vertices = nullptr;
+    DWORD* attributes = nullptr;
+    square->LockVertexBuffer(0, &vertices);
+    square->LockAttributeBuffer(0, &attributes);
+    constexpr D3DXVECTOR3 corners[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
+    for (int i = 0; i < 6; ++i) static_cast<Painted*>(vertices)[i] = {corners[i], {{static_cast<float>(i), 7}, {}}};
+    attributes[1] = 5;
+    static_cast<Mesh&>(*square).setCorners(std::vector<uint32_t>{0, 1, 2, 3, 4, 5});
+
+    ComPtr<ID3DXMesh> result;
+    UINT charts = 0;
+    ASSERT_EQ(D3DXUVAtlasPartition(square.get(), 0, 0.16F, 1, adjacencyOf(*square).data(), nullptr, nullptr, nullptr, 0,
+                                   nullptr, 0, result.put(), nullptr, nullptr, nullptr, nullptr, &charts),
+              S_OK);
+    EXPECT_EQ(charts, 1u);
+    const auto& faces = static_cast<const Mesh&>(*result);
+    for (size_t i = 0; i < 6; ++i) EXPECT_EQ(faces.texturePlace(faces.corner(i), 0).x, static_cast<float>(i));
+    result->LockAttributeBuffer(D3DLOCK_READONLY, &attributes);
+    EXPECT_EQ(attributes[0], 0u);
+    EXPECT_EQ(attributes[1], 5u);
+}
+
+// Edges of the border must not all be compared with each other, whichever way the road leads.
+TEST(UVAtlas, TakesLongRoadsQuickly) {
+    constexpr uint32_t length = 60000;
+    for (const bool turned : {false, true}) {
+        const auto road = makeSheet(length, 1, [&](double x, double y) {
+            const double along = x * length, across = y * 3 + std::sin(along * 7);
+            return turned ? Corner{-across, along, 0} : Corner{along, across, 0};
+        });
+        Atlas atlas;
+        const auto start = std::chrono::steady_clock::now();
+        ASSERT_EQ(partition(*road, 0.16F, adjacencyOf(*road), atlas), S_OK);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));  // a few tenths
     }
 }
 
@@ -239,6 +328,22 @@ TEST(UVAtlas, GivesMoreRoomToFacesWithMoreToShow) {
     EXPECT_EQ(atlas.count, 1u);
     EXPECT_GT(busy, plain * 1.4);
     EXPECT_LE(atlas.stretch, 0.16F);
+}
+
+// A face on its own cannot lend room to others: it lies with its true area, whatever it shows.
+TEST(UVAtlas, KeepsFacesThatShowMuchAlone) {
+    const auto mesh = makeSheet(40, 20, [](double x, double y) { return Corner{x * 40, y * 20, 0}; });
+    std::vector<std::array<float, 3>> metric(mesh->GetNumFaces());
+    for (size_t face = 0; face < metric.size(); ++face) {
+        const double turn = static_cast<double>(face);
+        const double a = std::exp(6 * std::sin(turn)), c = std::exp(6 * std::sin(turn * 1.7));
+        metric[face] = {static_cast<float>(a), static_cast<float>(std::sin(turn * 2.3) * std::sqrt(a * c)),
+                        static_cast<float>(c)};
+    }
+    Atlas atlas;
+    ASSERT_EQ(partition(*mesh, 0.16F, std::vector<DWORD>(metric.size() * 3, 0xFFFFFFFF), atlas, metric[0].data()),
+              S_OK);
+    for (size_t face = 0; face < metric.size(); ++face) ASSERT_NEAR(flatArea(atlas, face), 0.5, 1e-4) << face;
 }
 
 TEST(UVAtlas, RefusesWhatIsNoSurface) {

@@ -8,8 +8,11 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <csignal>
+#include <cstdlib>
 #include <fstream>
+#include <thread>
 
 namespace fs = std::filesystem;
 
@@ -105,4 +108,30 @@ TEST(Windows, HaveTheirSizeWhileTheyLive) {
     EXPECT_EQ(size->width, 1u);
     platform::destroyWindow(window);
     EXPECT_FALSE(platform::windowSize(window));
+}
+
+// Where it fails, it waits for ever.
+TEST(Windows, LetGoOfADisplayThatEndsWhileThreadsUseIt) {
+    const std::string server = "/usr/bin/Xvfb";
+    if (!fs::exists(server)) GTEST_SKIP() << "no display to end";
+    const char* display = std::getenv("DISPLAY");
+    const std::optional<std::string> before = display ? std::optional(display) : std::nullopt;
+    for (int i = 0; i < 10; ++i) {
+        platform::ChildProcess process(server, {"-displayfd", "1"}, {}, true);
+        std::string number;
+        for (char next; process.read(&next, 1) == 1 && next != '\n';) number += next;
+        ASSERT_FALSE(number.empty());
+        setenv("DISPLAY", (":" + number).c_str(), 1);
+        std::atomic<bool> ended = false;
+        std::vector<std::jthread> threads;
+        for (int thread = 0; thread < 4; ++thread) {
+            threads.emplace_back([&] {
+                while (!ended) platform::destroyWindow(platform::createHiddenWindow());
+            });
+        }
+        process.limitTime(std::chrono::milliseconds(50));
+        EXPECT_EQ(process.wait(), -1);
+        ended = true;
+    }
+    before ? setenv("DISPLAY", before->c_str(), 1) : unsetenv("DISPLAY");
 }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <set>
 
 #include "shaderrunner.h"
 
@@ -315,6 +316,20 @@ TEST(HlslInstructions, NameTheOneComponentThatTheyRead) {
             for (int i = 1; i < 4; ++i) EXPECT_EQ(shader::swizzled(swizzle, i), shader::swizzled(swizzle, 0));
         }
         EXPECT_GE(found, 13) << profile;
+    }
+}
+
+// What had to go aside, for an instruction reads two constants, is read again by a neighbour.
+TEST(HlslInstructions, ReadInTheOrdersThatTheProfileHas) {
+    const ShaderRunner shader("float4 a, b; float4 main() : COLOR { return a.x * b.xzxz + float4(1, 1, 3, 3); }",
+                              "ps_2_0");
+    ASSERT_TRUE(shader.compiled()) << shader.messages();
+    using shader::makeSwizzle;
+    const std::set<uint8_t> known = {makeSwizzle(0, 1, 2, 3), makeSwizzle(0, 0, 0, 0), makeSwizzle(1, 1, 1, 1),
+                                     makeSwizzle(2, 2, 2, 2), makeSwizzle(3, 3, 3, 3), makeSwizzle(1, 2, 0, 3),
+                                     makeSwizzle(2, 0, 1, 3), makeSwizzle(3, 2, 1, 0)};
+    for (const shader::Instruction& instruction : shader.program().instructions) {
+        for (const shader::Source& source : instruction.sources) EXPECT_TRUE(known.contains(source.swizzle));
     }
 }
 

@@ -161,6 +161,7 @@ const Case cases[] = {
     // indices
     {"float4(list[2], list[i - 5], a[1], b[3])", {30, 30, 2, 0.25}},
     {"float4(list[(int)s], list[j + 2], a[(int)s - 1], 0)", {40, 10, 3, 0}},
+    {"a + min(float4(list[abs(j)], list[min(i, 3)], 1, 2), a * 20)", {21, 42, 4, 6}},
 };
 
 const Case statements[] = {
@@ -199,6 +200,8 @@ const Case statements[] = {
     {"{; r = a; }; ;", {1, 2, 3, 4}},
     {"\n#line 40\nr = __LINE__;", {40, 40, 40, 40}},
     {"typedef float2 T; T t = a.xy; { typedef float T[2]; T u = {5, 6}; r = u[1]; } T v = t * 2; r.xy = v;", {2, 4, 6, 6}},
+    {"float t[4] = {1, 2, 3, 4}; int k = 0; t[k++] += 5; t[k++]++; swap(t[k++], t[3]); r = float4(t[0] * 10 + t[1], t[2], t[3], k);", {63, 4, 3, 3}},
+    {"r = 0; [loop] for (int k = 0; k < 4; ++k) { if (k > a.y) break; r.x += 1; }", {3, 0, 0, 0}},
     {"DWORD k = 2.5; dword VECTOR = 3; MATRIX t = 0; t[1] = a; unsigned int n = 1; r = t[1] * k + VECTOR + n;", {6, 8, 10, 12}},
 };
 
@@ -231,6 +234,7 @@ const Case loops[] = {
     {"r = float4(find(s), find(s * 2), find(-1), 0);", {3, 6, -1, 0}},
     {"bool f = false; r = 0; for (int k = 0; k < i; ++k) { if (f) r.x += 1; f = !f; } r.y = f;", {3, 1, 0, 0}},
     {"r = 0; for (int k = 0; k < 1000; ++k) r += b.x;", {500, 500, 500, 500}},
+    {"r = 0; int n = 0; float v = 0; [loop] for (int k = 0; k < s; ++k) { r.x += v; v = list[n]; ++n; } r.y = v;", {30, 30, 0, 0}},
 };
 // clang-format on
 

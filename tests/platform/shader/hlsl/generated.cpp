@@ -95,7 +95,9 @@ TEST(HlslGenerated, MayReadNothing) {
     ShaderRunner shader(
         "struct PS_INPUT {\n};\n"
         "half4 calcColor(const PS_INPUT inp) { return half4(1, 2, 3, 4); }\n"
-        "half4 main(const PS_INPUT inp): COLOR { return calcColor(inp); }",
+        "struct Both { half4 color; PS_INPUT inp; };\n"
+        "half4 main(const PS_INPUT inp): COLOR {\n"
+        "PS_INPUT own = (PS_INPUT)0; PS_INPUT same = {own}; Both both = {calcColor(inp), same}; return both.color; }",
         "ps_2_0");
     ASSERT_TRUE(shader.compiled()) << shader.messages();
     EXPECT_EQ(shader.run(), (ShaderRunner::Float4{1, 2, 3, 4}));

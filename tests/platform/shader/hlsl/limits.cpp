@@ -65,6 +65,11 @@ std::string temporaries(int count) {
            repeat(count, "sum += r# * m.x;") + "return sum; }";
 }
 
+std::string turns(int count) {
+    return "float4 main(float4 t : TEXCOORD0) : COLOR { float4 r = t; for (int i = 0; i < " + std::to_string(count) +
+           "; ++i) r = max(r * t, r.yzxw); return r; }";
+}
+
 struct Limit {
     const char* profile;
     std::string fits;
@@ -98,6 +103,7 @@ const Limit limits[] = {
     {"vs_3_0", outputs(11), outputs(12), "outputs"},
     {"ps_2_0", temporaries(11), temporaries(13), "temporary registers"},
     {"ps_2_a", temporaries(21), temporaries(23), "temporary registers"},
+    {"ps_3_0", turns(4096), turns(65536), "turns more than 4096 times"},
 };
 
 }  // namespace
