@@ -4,9 +4,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <cstring>
+#include <ctime>
 #include <numbers>
 
 namespace {
@@ -278,10 +278,11 @@ TEST(UVAtlas, TakesLongRoadsQuickly) {
             const double along = x * length, across = y * 3 + std::sin(along * 7);
             return turned ? Corner{-across, along, 0} : Corner{along, across, 0};
         });
+        const std::vector<DWORD> adjacency = adjacencyOf(*road);
         Atlas atlas;
-        const auto start = std::chrono::steady_clock::now();
-        ASSERT_EQ(partition(*road, 0.16F, adjacencyOf(*road), atlas), S_OK);
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));  // a few tenths
+        const std::clock_t start = std::clock();  // the processor's time: other programs may be busy
+        ASSERT_EQ(partition(*road, 0.16F, adjacency, atlas), S_OK);
+        EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);  // a tenth; comparing all takes 25 seconds
     }
 }
 
