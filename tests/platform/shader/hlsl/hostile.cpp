@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
+#include <ctime>
 #include <filesystem>
 #include <random>
 
@@ -26,10 +26,9 @@ std::vector<std::string> sampleNames() {
 }
 
 void compileSafely(const std::string& text, const char* profile, DWORD flags = 0) {
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();  // the processor's time: other programs may be busy
     const shader::hlsl::Result result = shader::hlsl::compile({text, "text", "main", profile, flags, nullptr, nullptr});
-    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
-    EXPECT_LT(time.count(), 10) << text.substr(0, 500);
+    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC) << text.substr(0, 500);
     if (result.tokens.empty()) {
         EXPECT_NE(result.messages.find("error: "), std::string::npos) << text;
         return;
