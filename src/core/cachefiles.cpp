@@ -15,6 +15,14 @@ namespace {
 
 constexpr char16_t versionFile[] = u"cache/version";
 
+// Empty where the host has no files of the system.
+std::filesystem::path nativePathOf(IVfs& vfs, const WText& path) {
+    WText result;
+    CSafeStringW holder(result);
+    vfs.getNativePath(path.c_str(), &holder);
+    return platform::nativePath(result);
+}
+
 }  // namespace
 
 CacheFiles::CacheFiles(IVfs& vfs, std::string name, bool anew) : vfs_(vfs), name_(std::move(name)) {
@@ -34,10 +42,7 @@ CacheFiles::Stream CacheFiles::open(const char* extension, const char* what, boo
 }
 
 std::unique_ptr<platform::FileLock> CacheFiles::lock() const {
-    WText nativePath;
-    CSafeStringW holder(nativePath);
-    vfs_.getNativePath(path(".dat").c_str(), &holder);
-    return std::make_unique<platform::FileLock>(platform::nativePath(nativePath));
+    return std::make_unique<platform::FileLock>(nativePathOf(vfs_, path(".dat")));
 }
 
 void CacheFiles::readNewRecords(const std::function<void(BinaryReader&)>& readRecord) {
@@ -119,10 +124,7 @@ void removeCaches(IVfs& vfs) {
 }
 
 std::filesystem::path cacheFolder(IVfs& vfs) {
-    WText folder;
-    CSafeStringW holder(folder);
-    vfs.getNativePath(u"cache", &holder);
-    return platform::nativePath(folder);
+    return nativePathOf(vfs, u"cache");
 }
 
 }  // namespace renderer
