@@ -1,7 +1,7 @@
 #include "benchhost.h"
 #include "core/internalresources.h"
-#include "core/registerlist.h"
 #include "core/screenquads.h"
+#include "shaders/registerlist.h"
 
 #include "figure.h"
 

@@ -1,10 +1,10 @@
 #include "module/commandutilities.h"
 
-#include "core/shadercompiler.h"
 #include "foundation/colors.h"
 #include "foundation/errors.h"
 #include "foundation/streams.h"
 #include "foundation/text.h"
+#include "shaders/shadercompiler.h"
 #include "textures/texturedata.h"
 
 #include <system.h>

@@ -2,9 +2,9 @@
 
 #include "core/defaultstates.h"
 #include "core/internalresources.h"
-#include "core/renderimage.h"
 #include "core/scopedrenderstate.h"
 #include "foundation/colors.h"
+#include "textures/renderimage.h"
 
 #include <algorithm>
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "core/screenquads.h"
-#include "core/texturebase.h"
 #include "norvane/font.h"
 #include "overlay/glyphrows.h"
+#include "textures/texturebase.h"
 
 namespace renderer {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/cachekeys.h"
+#include "shaders/cachekeys.h"
 
 #include <memory>
 #include <set>

@@ -1,17 +1,17 @@
 #include "textures/imagecomposer.h"
 
-#include "core/customcache.h"
 #include "core/profile.h"
 #include "core/renderer.h"
-#include "core/renderimage.h"
 #include "core/scopedrenderstate.h"
 #include "core/screenquads.h"
-#include "core/shadercompiler.h"
-#include "core/shaderdatabase.h"
 #include "foundation/binarystreams.h"
 #include "foundation/bytebuffer.h"
 #include "foundation/errors.h"
 #include "foundation/streams.h"
+#include "shaders/customcache.h"
+#include "shaders/shadercompiler.h"
+#include "shaders/shaderdatabase.h"
+#include "textures/renderimage.h"
 
 #include <array>
 #include <cmath>

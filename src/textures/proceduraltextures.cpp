@@ -3,11 +3,11 @@
 #include "core/contentplace.h"
 #include "core/formatinfo.h"
 #include "core/rendererdevice.h"
-#include "core/shadercompiler.h"
 #include "foundation/errors.h"
 #include "foundation/streams.h"
 #include "foundation/text.h"
 #include "foundation/xmlparser.h"
+#include "shaders/shadercompiler.h"
 
 #include <d3dx9.h>
 #include <algorithm>

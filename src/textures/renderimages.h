@@ -1,8 +1,8 @@
 #pragma once
 
-#include "core/renderimage.h"
 #include "core/surface.h"
 #include "norvane/image.h"
+#include "textures/renderimage.h"
 #include "textures/texture.h"
 
 namespace renderer {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "core/texturebase.h"
 #include "norvane/base.h"
+#include "textures/texturebase.h"
 
 #include <string>
 

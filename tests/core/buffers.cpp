@@ -1,6 +1,6 @@
 #include "core/indexbuffers.h"
-#include "core/testdevice.h"
 #include "core/vertexbuffers.h"
+#include "testdevice.h"
 
 #include <gtest/gtest.h>
 

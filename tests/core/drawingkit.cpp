@@ -1,9 +1,9 @@
 #include "core/internalresources.h"
-#include "core/registerlist.h"
 #include "core/screenquads.h"
-#include "core/shadercompiler.h"
-#include "core/testdevice.h"
 #include "foundation/bytebuffer.h"
+#include "shaders/registerlist.h"
+#include "shaders/shadercompiler.h"
+#include "testdevice.h"
 
 #include <gtest/gtest.h>
 

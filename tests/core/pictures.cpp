@@ -4,8 +4,8 @@
 #include "core/rendertargetstate.h"
 #include "core/screenquads.h"
 #include "core/surface.h"
-#include "core/testrenderer.h"
 #include "picture.h"
+#include "testhost.h"
 
 #include <sys/wait.h>
 #include <unistd.h>

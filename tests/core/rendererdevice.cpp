@@ -2,7 +2,7 @@
 
 #include "core/defaultstates.h"
 #include "core/profile.h"
-#include "core/testdevice.h"
+#include "testdevice.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include "core/rendertargetpool.h"
 
-#include "core/testdevice.h"
+#include "testdevice.h"
 
 #include <gtest/gtest.h>
 #include <random>

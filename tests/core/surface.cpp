@@ -1,7 +1,7 @@
 #include "core/surface.h"
 
 #include "core/formatinfo.h"
-#include "core/testdevice.h"
+#include "testdevice.h"
 
 #include <gtest/gtest.h>
 

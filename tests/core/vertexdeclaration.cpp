@@ -1,6 +1,6 @@
 #include "core/vertexdeclaration.h"
 
-#include "core/testdevice.h"
+#include "testdevice.h"
 
 #include <gtest/gtest.h>
 #include <stdexcept>

@@ -1,8 +1,8 @@
-#include "core/testrenderer.h"
 #include "norvane/auxgeometry.h"
 #include "norvane/font.h"
 #include "norvane/image.h"
 #include "scene/testcamera.h"
+#include "testhost.h"
 
 #include <gtest/gtest.h>
 

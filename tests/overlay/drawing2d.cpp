@@ -1,6 +1,6 @@
 #include "overlay/drawing2d.h"
-#include "core/renderimage.h"
 #include "overlay/overlaykit.h"
+#include "textures/renderimage.h"
 
 using namespace renderer;
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "core/testrenderer.h"
 #include "norvane/imagecomposer.h"
 #include "picture.h"
+#include "testhost.h"
 
 // A renderer on OpenGL, and small pictures to compose in it.
 class ComposerKit {

@@ -1,8 +1,8 @@
 #include "textures/imagecomposer.h"
 
-#include "core/customcache.h"
-#include "core/testdevice.h"
-#include "core/testhost.h"
+#include "shaders/customcache.h"
+#include "testdevice.h"
+#include "testfolderhost.h"
 #include "textures/composerkit.h"
 #include "textures/imagecomposerbuilder.h"
 #include "textures/imagecomposerlibrary.h"

@@ -1,6 +1,6 @@
 #include "textures/imagecomposerparams.h"
 
-#include "core/testrenderer.h"
+#include "testhost.h"
 
 using namespace renderer;
 

@@ -1,8 +1,8 @@
 #include "textures/proceduraltextures.h"
 
 #include "core/renderer.h"
-#include "core/testrenderer.h"
 #include "picture.h"
+#include "testhost.h"
 #include "textures/texelinfo.h"
 #include "textures/texturekit.h"
 

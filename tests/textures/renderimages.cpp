@@ -1,8 +1,8 @@
 #include "textures/renderimages.h"
 
-#include "core/testrenderer.h"
 #include "norvane/drawing2d.h"
 #include "picture.h"
+#include "testhost.h"
 #include "textures/texturekit.h"
 
 #include <cstring>

@@ -1,5 +1,5 @@
-#include "core/testrenderer.h"
 #include "norvane/textures.h"
+#include "testhost.h"
 
 using namespace renderer;
 

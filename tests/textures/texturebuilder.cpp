@@ -1,9 +1,9 @@
 #include "textures/texturebuilder.h"
 
-#include "core/testrenderer.h"
 #include "damage.h"
 #include "foundation/math.h"
 #include "foundation/streams.h"
+#include "testhost.h"
 #include "textures/imagestorage.h"
 #include "textures/texturekit.h"
 #include "textures/texturelibrary.h"

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "core/testdevice.h"
-#include "core/testhost.h"
 #include "foundation/text.h"
 #include "foundation/xmlparser.h"
+#include "testdevice.h"
+#include "testfolderhost.h"
 #include "textures/texturemanager.h"
 
 #include <d3dx9.h>

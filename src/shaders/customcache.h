@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/cachefiles.h"
+#include "shaders/cachefiles.h"
 
 #include <unordered_map>
 

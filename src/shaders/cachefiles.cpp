@@ -1,4 +1,4 @@
-#include "core/cachefiles.h"
+#include "shaders/cachefiles.h"
 
 #include "foundation/errors.h"
 #include "foundation/streams.h"

@@ -1,10 +1,10 @@
 #include "core/internalresources.h"
 #include "core/profile.h"
 #include "core/screenquads.h"
-#include "core/staticshaders.h"
-#include "core/testdevice.h"
 #include "host/filesystem.h"
 #include "picture.h"
+#include "shaders/staticshaders.h"
+#include "testdevice.h"
 
 #include <gtest/gtest.h>
 #include <cmath>

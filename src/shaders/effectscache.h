@@ -1,10 +1,10 @@
 #pragma once
 
-#include "core/cachefiles.h"
 #include "core/defaultstates.h"
-#include "core/recentlyused.h"
 #include "core/rendererdevice.h"
 #include "norvane/shaders.h"
+#include "shaders/cachefiles.h"
+#include "shaders/recentlyused.h"
 
 #include <deque>
 #include <unordered_map>

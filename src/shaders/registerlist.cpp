@@ -1,4 +1,4 @@
-#include "core/registerlist.h"
+#include "shaders/registerlist.h"
 
 #include "foundation/math.h"
 

@@ -1,7 +1,7 @@
-#include "core/shaderinspection.h"
+#include "shaders/shaderinspection.h"
 
-#include "core/shaderdatabase.h"
-#include "core/testrenderer.h"
+#include "shaders/shaderdatabase.h"
+#include "testhost.h"
 
 #include <gtest/gtest.h>
 

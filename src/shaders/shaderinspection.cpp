@@ -1,14 +1,14 @@
-#include "core/shaderinspection.h"
+#include "shaders/shaderinspection.h"
 
-#include "core/cachefiles.h"
-#include "core/cachekeys.h"
-#include "core/effectscache.h"
 #include "core/profile.h"
 #include "core/renderer.h"
-#include "core/shadercompiler.h"
-#include "core/shaderdatabase.h"
-#include "core/staticshaders.h"
 #include "foundation/values.h"
+#include "shaders/cachefiles.h"
+#include "shaders/cachekeys.h"
+#include "shaders/effectscache.h"
+#include "shaders/shadercompiler.h"
+#include "shaders/shaderdatabase.h"
+#include "shaders/staticshaders.h"
 
 #include <system.h>
 

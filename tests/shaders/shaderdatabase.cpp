@@ -1,8 +1,8 @@
-#include "core/shaderdatabase.h"
+#include "shaders/shaderdatabase.h"
 
-#include "core/testdevice.h"
-#include "core/testhost.h"
 #include "foundation/errors.h"
+#include "testdevice.h"
+#include "testfolderhost.h"
 
 #include <d3dx9.h>
 #include <gtest/gtest.h>

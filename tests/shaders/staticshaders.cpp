@@ -1,7 +1,7 @@
-#include "core/staticshaders.h"
+#include "shaders/staticshaders.h"
 
-#include "core/testdevice.h"
-#include "core/testhost.h"
+#include "testdevice.h"
+#include "testfolderhost.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "core/customcache.h"
+#include "shaders/customcache.h"
 
 #include "core/rendererdevice.h"
 #include "foundation/bytebuffer.h"

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "core/registerlist.h"
 #include "core/rendererdevice.h"
 #include "norvane/shaders.h"
+#include "shaders/registerlist.h"
 
 #include <map>
 #include <memory>

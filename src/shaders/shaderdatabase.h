@@ -1,9 +1,9 @@
 #pragma once
 
-#include "core/recentlyused.h"
-#include "core/registerlist.h"
 #include "core/rendererdevice.h"
 #include "norvane/shaders.h"
+#include "shaders/recentlyused.h"
+#include "shaders/registerlist.h"
 
 #include <span>
 

@@ -1,4 +1,4 @@
-#include "core/effectscache.h"
+#include "shaders/effectscache.h"
 
 #include "foundation/bytebuffer.h"
 #include "foundation/errors.h"

@@ -1,4 +1,4 @@
-#include "core/shadercompiler.h"
+#include "shaders/shadercompiler.h"
 
 #include "core/profile.h"
 #include "foundation/bytebuffer.h"

@@ -1,4 +1,4 @@
-#include "core/testrenderer.h"
+#include "testhost.h"
 
 #include "core/renderer.h"
 #include "norvane/shaders.h"

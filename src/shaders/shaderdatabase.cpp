@@ -1,4 +1,4 @@
-#include "core/shaderdatabase.h"
+#include "shaders/shaderdatabase.h"
 
 #include "foundation/errors.h"
 #include "foundation/hashes.h"

@@ -1,4 +1,4 @@
-#include "core/cachekeys.h"
+#include "shaders/cachekeys.h"
 
 #include "core/profile.h"
 

@@ -1,8 +1,8 @@
-#include "core/shadercompiler.h"
+#include "shaders/shadercompiler.h"
 
 #include "core/profile.h"
-#include "core/testdevice.h"
-#include "core/testhost.h"
+#include "testdevice.h"
+#include "testfolderhost.h"
 
 #include <gtest/gtest.h>
 

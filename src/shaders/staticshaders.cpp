@@ -1,13 +1,13 @@
-#include "core/staticshaders.h"
+#include "shaders/staticshaders.h"
 
 #include "core/contentplace.h"
 #include "core/profile.h"
-#include "core/shadercompiler.h"
 #include "foundation/bytebuffer.h"
 #include "foundation/math.h"
 #include "foundation/streams.h"
 #include "foundation/text.h"
 #include "foundation/xmldocument.h"
+#include "shaders/shadercompiler.h"
 
 #include <d3dx9.h>
 #include <system.h>

@@ -1,9 +1,9 @@
-#include "core/customcache.h"
-#include "core/effectscache.h"
-#include "core/testdevice.h"
-#include "core/testhost.h"
 #include "damage.h"
 #include "foundation/errors.h"
+#include "shaders/customcache.h"
+#include "shaders/effectscache.h"
+#include "testdevice.h"
+#include "testfolderhost.h"
 
 #include <gtest/gtest.h>
 
