@@ -31,7 +31,8 @@ public:
     // for it.
     bool check(int result) const {
         const bool good = result == SQLITE_OK || result == SQLITE_ROW || result == SQLITE_DONE;
-        if (!good && logger_) logger_->log((std::string("Database error: ") + sqlite3_errmsg(handle_)).c_str(), 3);
+        if (!good && logger_)
+            logger_->log((std::string("Database error: ") + sqlite3_errmsg(handle_)).c_str(), LogLevel::error);
         return good;
     }
 

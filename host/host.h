@@ -35,7 +35,7 @@ public:
                                                    const renderer::DisplaySettings& display, uint32_t window = 0,
                                                    bool windowed = true);
 
-    Logger logger{3};  // prints errors
+    Logger logger{LogLevel::error};
     ErrorSink sink;
     LayeredFileSystem files;
     HostServices services{&logger};

@@ -5,7 +5,7 @@
 
 namespace host {
 
-void Logger::log(const char* text, uint32_t level) {
+void Logger::log(const char* text, LogLevel level) {
     lines_.push_back({text, level});
     if (level >= printFrom_) std::fprintf(stderr, "%s\n", text);
 }

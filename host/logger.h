@@ -12,22 +12,22 @@ class Logger final : public ILogger {
 public:
     struct Line {
         std::string text;
-        uint32_t level;
+        LogLevel level;
     };
 
-    static constexpr uint32_t printNothing = ~0u;
+    static constexpr LogLevel printNothing{~0u};
 
-    explicit Logger(uint32_t printFrom = printNothing) : printFrom_(printFrom) {}
+    explicit Logger(LogLevel printFrom = printNothing) : printFrom_(printFrom) {}
 
     void* query(uint32_t) override { return nullptr; }
-    void log(const char* text, uint32_t level) override;
+    void log(const char* text, LogLevel level) override;
 
     const std::vector<Line>& lines() const { return lines_; }
     // Whether a line holds this text.
     bool contains(std::string_view text) const;
 
 private:
-    uint32_t printFrom_;
+    LogLevel printFrom_;
     std::vector<Line> lines_;
 };
 

@@ -11,7 +11,7 @@ class TestDevice : public renderer::RendererDevice {
 public:
     explicit TestDevice(renderer::RendererOptions options = recording(),
                         const renderer::DisplaySettings& display = {.width = 64, .height = 48})
-        : TestDevice(std::make_unique<host::Logger>(3), options, display) {}
+        : TestDevice(std::make_unique<host::Logger>(LogLevel::error), options, display) {}
     ~TestDevice() { devicehooks::reset(); }
 
     const host::Logger& logged() const { return *logger_; }

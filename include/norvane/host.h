@@ -90,9 +90,11 @@ struct IVfs : IGeneric {
 
 // Reports
 
+// What a line in the log is about. `setting` is one worth noticing, `shaderError` a generated shader that fails.
+enum class LogLevel : uint32_t { statistics = 0, information = 1, setting = 2, error = 3, shaderError = 4 };
+
 struct ILogger : IGeneric {
-    // Levels: 0 statistics, 1 information, 2 notable settings, 3 errors, 4 generated shaders that fail.
-    virtual void log(const char* text, uint32_t level) = 0;
+    virtual void log(const char* text, LogLevel level) = 0;
 };
 
 // Hears why an operation failed. Every operation accepts a null sink and is then silent.

@@ -12,7 +12,7 @@ class ContentPlace {
 public:
     ContentPlace(const RendererDevice& device, const std::string& name) : device_(device), text_("Error in " + name) {}
     ~ContentPlace() {
-        if (std::uncaught_exceptions() > exceptions_) device_.log(text_, 3);
+        if (std::uncaught_exceptions() > exceptions_) device_.log(text_, LogLevel::error);
     }
     ContentPlace(const ContentPlace&) = delete;
     ContentPlace& operator=(const ContentPlace&) = delete;

@@ -129,7 +129,7 @@ ComPtr<Resource> createLoggedBuffer(RendererDevice& device, uint32_t size, const
         [&](HRESULT reason) {
             const char* name = DXGetErrorString9A(reason);
             failure = failureText + std::to_string(size) + " (" + (name ? name : "unknown") + ")";
-            if (reason != D3DERR_DEVICELOST) device.log(failure, 3);
+            if (reason != D3DERR_DEVICELOST) device.log(failure, LogLevel::error);
         });
     if (FAILED(result)) throw BufferError(failure);
     return buffer;

@@ -13,11 +13,6 @@ namespace renderer {
 
 namespace {
 
-constexpr unsigned logStatistics = 0;
-constexpr unsigned logInformation = 1;
-constexpr unsigned logSetting = 2;
-constexpr unsigned logError = 3;
-
 // Brings a flag back when a scope ends, however it ends.
 class ScopedFlag {
 public:
@@ -45,7 +40,7 @@ RendererDevice::~RendererDevice() {
 
 void RendererDevice::setOptions(const RendererOptions& options) {
     options_ = options;
-    if (options_.legacyShaderCompiler) log("Legacy shader compiler enabled", logSetting);
+    if (options_.legacyShaderCompiler) log("Legacy shader compiler enabled", LogLevel::setting);
 }
 
 void RendererDevice::openDevice() {
@@ -61,7 +56,7 @@ void RendererDevice::openDevice() {
     if (!windowed && display_.antialiasing) {
         parameters.MultiSampleType = D3DMULTISAMPLE_NONMASKABLE;
         parameters.MultiSampleQuality = display_.antialiasing;
-        log("Antialiasing: " + std::to_string(display_.antialiasing), logInformation);
+        log("Antialiasing: " + std::to_string(display_.antialiasing), LogLevel::information);
     }
     parameters.SwapEffect = windowed ? D3DSWAPEFFECT_COPY : D3DSWAPEFFECT_DISCARD;
     parameters.EnableAutoDepthStencil = TRUE;
@@ -82,10 +77,10 @@ void RendererDevice::openDevice() {
         direct3D_->CreateDevice(D3DADAPTER_DEFAULT, deviceType_, window_, behaviour, &parameters, device_.put());
     if (FAILED(result)) throw InitError("can't create Direct3D device", result);
     if (SUCCEEDED(device_->CreateQuery(D3DQUERYTYPE_VERTEXSTATS, nullptr)))
-        log("Direct3D Debug Runtime detected", logInformation);
+        log("Direct3D Debug Runtime detected", LogLevel::information);
     // It may still come, so this is no failure; but nobody should have to wonder about an empty window.
     if (window_ && !platform::windowSize(window_))
-        log("Nothing is shown: there is no window " + std::to_string(window_) + " on the display", logError);
+        log("Nothing is shown: there is no window " + std::to_string(window_) + " on the display", LogLevel::error);
 }
 
 void RendererDevice::logAdapter() const {
@@ -96,25 +91,25 @@ void RendererDevice::logAdapter() const {
     for (int shift = 48; shift >= 0; shift -= 16)
         versionText += std::to_string(version >> shift & 0xFFFF) + (shift ? "." : "");
 
-    log(std::string("Driver: ") + adapter.Driver, logInformation);
-    log("Driver version: " + versionText, logInformation);
-    log("Vendor ID: 0x" + toHex(adapter.VendorId), logInformation);
-    log("Device ID: 0x" + toHex(adapter.DeviceId), logInformation);
-    log("SubSys ID: 0x" + toHex(adapter.SubSysId), logInformation);
-    log("Revision: " + std::to_string(adapter.Revision), logInformation);
+    log(std::string("Driver: ") + adapter.Driver, LogLevel::information);
+    log("Driver version: " + versionText, LogLevel::information);
+    log("Vendor ID: 0x" + toHex(adapter.VendorId), LogLevel::information);
+    log("Device ID: 0x" + toHex(adapter.DeviceId), LogLevel::information);
+    log("SubSys ID: 0x" + toHex(adapter.SubSysId), LogLevel::information);
+    log("Revision: " + std::to_string(adapter.Revision), LogLevel::information);
 }
 
 void RendererDevice::probeCapabilities() {
     D3DCAPS9 caps = {};
     device_->GetDeviceCaps(&caps);
     const auto profileText = [](const char* profile) { return std::string(profile ? profile : "none"); };
-    log("Vertex shader profile: " + profileText(D3DXGetVertexShaderProfile(device_.get())), logInformation);
-    log("Pixel shader profile: " + profileText(D3DXGetPixelShaderProfile(device_.get())), logInformation);
+    log("Vertex shader profile: " + profileText(D3DXGetVertexShaderProfile(device_.get())), LogLevel::information);
+    log("Pixel shader profile: " + profileText(D3DXGetPixelShaderProfile(device_.get())), LogLevel::information);
 
     if (!options_.hdr) {
-        log("HDR is disabled", logInformation);
+        log("HDR is disabled", LogLevel::information);
     } else {
-        if (options_.hdrForce32) log("32-bit HDR forced", logInformation);
+        if (options_.hdrForce32) log("32-bit HDR forced", LogLevel::information);
         for (const D3DFORMAT format : {D3DFMT_A16B16G16R16F, D3DFMT_A32B32G32R32F}) {
             if (options_.hdrForce32 && format == D3DFMT_A16B16G16R16F) continue;
             if (!checkFormat(D3DUSAGE_RENDERTARGET, D3DRTYPE_TEXTURE, format)) continue;
@@ -123,7 +118,7 @@ void RendererDevice::probeCapabilities() {
             capabilities_.hdrFormat = format;
             break;
         }
-        log(capabilities_.hdrFormat ? "HDR is supported" : "HDR is not supported", logInformation);
+        log(capabilities_.hdrFormat ? "HDR is supported" : "HDR is not supported", LogLevel::information);
     }
     capabilities_.p8Texture = checkFormat(0, D3DRTYPE_TEXTURE, D3DFMT_P8);
     capabilities_.a8l8Texture = checkFormat(0, D3DRTYPE_TEXTURE, D3DFMT_A8L8);
@@ -133,26 +128,26 @@ void RendererDevice::probeCapabilities() {
 
     capabilities_.alphaPalettes = caps.TextureCaps & D3DPTEXTURECAPS_ALPHAPALETTE;
     log(capabilities_.alphaPalettes ? "Alpha palettes are supported" : "Alpha palettes are not supported",
-        logInformation);
+        LogLevel::information);
 
     capabilities_.twoSidedStencil = !options_.noTwoSidedStencil && caps.StencilCaps & D3DSTENCILCAPS_TWOSIDED;
     log(options_.noTwoSidedStencil      ? "Two-sided stencil is disabled"
         : capabilities_.twoSidedStencil ? "Two-sided stencil is supported"
                                         : "Two-sided stencil is not supported",
-        logInformation);
+        LogLevel::information);
 
     capabilities_.autoGenMipmap = !options_.noAutoGenMipmap && caps.Caps2 & D3DCAPS2_CANAUTOGENMIPMAP;
     log(options_.noAutoGenMipmap      ? "Mipmap autogeneration is disabled"
         : capabilities_.autoGenMipmap ? "Mipmap autogeneration is supported"
                                       : "Mipmap autogeneration is not supported",
-        logInformation);
+        LogLevel::information);
 
     // A device without these queries is found out by those who create one.
     capabilities_.occlusionQuery = !options_.noOcclusionQuery;
     if (options_.noOcclusionQuery)
-        log("Occlusion queries disabled", logInformation);
+        log("Occlusion queries disabled", LogLevel::information);
     else if (FAILED(device_->CreateQuery(D3DQUERYTYPE_OCCLUSION, nullptr)))
-        log("Occlusion queries are not supported", logInformation);
+        log("Occlusion queries are not supported", LogLevel::information);
 
     capabilities_.anisotropy = std::min<uint32_t>(caps.MaxAnisotropy, display_.maxAnisotropy);
 }
@@ -162,7 +157,7 @@ void RendererDevice::chooseEffectsProfile() {
     if (options_.forcedProfile) {
         profile_ = findForcedProfile(*options_.forcedProfile, hasHdrFormat);
         if (!profile_) throw InitError("invalid name of forced profile");
-        log(std::string("Effects profile (forced): ") + profile_->name(), logInformation);
+        log(std::string("Effects profile (forced): ") + profile_->name(), LogLevel::information);
         return;
     }
     profile_ = chooseProfile({.vertexProfile = D3DXGetVertexShaderProfile(device_.get()),
@@ -171,18 +166,19 @@ void RendererDevice::chooseEffectsProfile() {
                               .hdrSimple = options_.hdrSimple,
                               .hasHdrFormat = hasHdrFormat});
     if (!profile_) throw InitError("vertex and/or pixel shaders of required version are not supported");
-    log(std::string("Effects profile: ") + profile_->name(), logInformation);
+    log(std::string("Effects profile: ") + profile_->name(), LogLevel::information);
 }
 
 void RendererDevice::probeTargetFormats() {
     Capabilities& can = capabilities_;
     can.shadowFormat = findTargetFormat({D3DFMT_G16R16, D3DFMT_R16F, D3DFMT_R32F, D3DFMT_G16R16F, D3DFMT_G32R32F,
                                          D3DFMT_A16B16G16R16F, D3DFMT_A32B32G32R32F});
-    log(can.shadowFormat ? "Shadows are supported" : "Shadows are not supported", logInformation);
+    log(can.shadowFormat ? "Shadows are supported" : "Shadows are not supported", LogLevel::information);
 
     can.softShadowFormat = findTargetFormat(
         {D3DFMT_R16F, D3DFMT_R32F, D3DFMT_G16R16F, D3DFMT_G32R32F, D3DFMT_A16B16G16R16F, D3DFMT_A32B32G32R32F});
-    log(isSoftShadowSupported() ? "Soft shadows are supported" : "Soft shadows are not supported", logInformation);
+    log(isSoftShadowSupported() ? "Soft shadows are supported" : "Soft shadows are not supported",
+        LogLevel::information);
 
     can.target16Format = options_.device != RendererOptions::Device::hardware
                              ? D3DFMT_X1R5G5B5
@@ -191,22 +187,22 @@ void RendererDevice::probeTargetFormats() {
 
     if (can.anisotropy) {
         filters_[0].minification = D3DTEXF_ANISOTROPIC;
-        log("Anisotropic filtering: " + std::to_string(can.anisotropy), logInformation);
+        log("Anisotropic filtering: " + std::to_string(can.anisotropy), LogLevel::information);
     }
     filters_[2].mip = D3DTEXF_POINT;
 }
 
 void RendererDevice::createStateBlocks() {
-    log("Number of init objects: " + std::to_string(StateBlocks::count()), logStatistics);
+    log("Number of init objects: " + std::to_string(StateBlocks::count()), LogLevel::statistics);
     stateBlocks_ = std::make_unique<StateBlocks>(*this);
     applyDefaultStates();
     DWORD passes;
     device_->ValidateDevice(&passes);
 
     if (!capabilities_.autoGenMipmap) return;
-    if (canAutoGenMipmap(D3DFMT_X8R8G8B8)) log("32-bit mipmap autogeneration is supported", logInformation);
+    if (canAutoGenMipmap(D3DFMT_X8R8G8B8)) log("32-bit mipmap autogeneration is supported", LogLevel::information);
     if (capabilities_.hdrFormat && canAutoGenMipmap(capabilities_.hdrFormat))
-        log("Fast HDR is supported", logInformation);
+        log("Fast HDR is supported", LogLevel::information);
 }
 
 void RendererDevice::createEventQuery(CreationSite site) {
@@ -329,7 +325,7 @@ void RendererDevice::recoverVideoMemory(Recovery form, CreationSite site) {
 }
 
 void RendererDevice::outOfVideoMemory(CreationSite site) {
-    log("Out of video memory: " + std::string(site.module) + "(" + std::to_string(site.line) + ")", logError);
+    log("Out of video memory: " + std::string(site.module) + "(" + std::to_string(site.line) + ")", LogLevel::error);
     const std::filesystem::path folder = platform::programFolder();
     try {
         platform::ChildProcess(platform::findProgramFile("config.exe"), {"/outofvideomem"}, folder, false);

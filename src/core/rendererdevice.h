@@ -81,8 +81,8 @@ public:
     // By what effects store: 0 as configured, 1 linear, 2 linear without blending between levels.
     const FilterSet& filters(unsigned set) const { return filters_[set]; }
 
-    // One line; levels as in ILogger.
-    void log(const std::string& text, uint32_t level) const { logger_->log(text.c_str(), level); }
+    // One line.
+    void log(const std::string& text, LogLevel level) const { logger_->log(text.c_str(), level); }
 
     // Objects are discarded in the reverse order of their registration, and restored in it.
     void registerDiscardable(IDiscardable* object);

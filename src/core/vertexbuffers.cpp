@@ -109,7 +109,7 @@ uint32_t CVBManager::totalBytes() const {
 }
 
 void CVBManager::logStatistics() const {
-    device_.log("VBManager: ZInit buffer: " + std::to_string(zeroCount_), 0);
+    device_.log("VBManager: ZInit buffer: " + std::to_string(zeroCount_), LogLevel::statistics);
 }
 
 }  // namespace renderer

@@ -188,7 +188,7 @@ VDeclManager::Reference VDeclManager::getExtendedDeclaration(const Reference& ba
 }
 
 void VDeclManager::logStatistics() const {
-    device_.log("VDeclManager: Peak created: " + std::to_string(peak_), 0);
+    device_.log("VDeclManager: Peak created: " + std::to_string(peak_), LogLevel::statistics);
 }
 
 }  // namespace renderer

@@ -13,7 +13,7 @@ std::nullptr_t absent(const CRenderer& renderer, const std::string& subject, IEr
     if (sink)
         reportError(sink, std::runtime_error(text));
     else
-        renderer.log(text, 3);
+        renderer.log(text, LogLevel::error);
     return nullptr;
 }
 

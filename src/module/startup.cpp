@@ -71,8 +71,8 @@ void CRenderer::createCacheFolder() {
 
 void CRenderer::logTypeSizes() {
     if (typeSizeRegistry().empty()) return;
-    log("Renderer internal statistics:", 0);
-    for (const std::string& line : typeSizeRegistry()) log("    " + line, 0);
+    log("Renderer internal statistics:", LogLevel::statistics);
+    for (const std::string& line : typeSizeRegistry()) log("    " + line, LogLevel::statistics);
 }
 
 void CRenderer::createManagers() {
@@ -99,7 +99,7 @@ void CRenderer::createEffectDatabases() {
     static constexpr const char* vertexLevels[] = {"1_1", "2_0", "3_0"};
     static constexpr const char* pixelLevels[] = {"2_0", "3_0"};
     const auto load = [this] {
-        log("Loading effect databases...", 1);
+        log("Loading effect databases...", LogLevel::information);
         customCache_ = std::make_unique<CDBCustom>(*this, *vfs_);  // the first: it may remove the others
         for (size_t i = 0; i < vertexShaders_.size(); ++i)
             vertexShaders_[i] = std::make_unique<CDBVertexShader>(*this, *vfs_, *database_, vertexLevels[i]);
@@ -107,12 +107,12 @@ void CRenderer::createEffectDatabases() {
             pixelShaders_[i] = std::make_unique<CDBPixelShader>(*this, *vfs_, *database_, pixelLevels[i]);
         getEffectsDB(getProfile().cacheIndex());
         staticShaders_ = std::make_unique<CStaticShaderDB>(*this, *vfs_);
-        log("Effect databases loaded", 1);
+        log("Effect databases loaded", LogLevel::information);
         textures_->setMovingTools(makeMovingTextureTools(*this));  // the first shaders to be stored
     };
     // Damaged databases would keep the renderer from ever starting again, and hold nothing that cannot be made anew.
     const auto loadAnew = [&](const std::exception& error) {
-        log(std::string("The shader caches are damaged: ") + error.what(), 3);
+        log(std::string("The shader caches are damaged: ") + error.what(), LogLevel::error);
         effectCaches_ = {};
         pixelShaders_ = {};
         vertexShaders_ = {};

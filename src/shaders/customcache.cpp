@@ -34,10 +34,10 @@ CDBCustom::CDBCustom(const RendererDevice& device, IVfs& vfs) {
             for (const auto& [kind, values] : kinds_) count += values.size();
             device.log("Opened existing database custom (" + std::to_string(kinds_.size()) + " dbs, " +
                            std::to_string(count) + " entries)",
-                       1);
+                       LogLevel::information);
             return;
         }
-        device.log("The shader caches are damaged", 3);
+        device.log("The shader caches are damaged", LogLevel::error);
         files_.reset();
         kinds_.clear();
         numbers_.clear();
@@ -45,7 +45,7 @@ CDBCustom::CDBCustom(const RendererDevice& device, IVfs& vfs) {
     }
     removeCaches(vfs);
     files_ = std::make_unique<CacheFiles>(vfs, "custom", true);
-    device.log("Created new database custom", 1);
+    device.log("Created new database custom", LogLevel::information);
 }
 
 // False when the files do not fit together.

@@ -152,7 +152,7 @@ CDBEffects::CDBEffects(RendererDevice& device, IVfs& vfs, const char* profile) :
     files_ = std::make_unique<CacheFiles>(vfs, name, false);
     const auto lock = files_->lock();
     if (!files_->created() && !readNewRecords()) {
-        device_.log("The cache " + name + " is damaged", 3);
+        device_.log("The cache " + name + " is damaged", LogLevel::error);
         index_.clear();
         entries_.clear();
         files_ = std::make_unique<CacheFiles>(vfs, name, true);
@@ -160,7 +160,7 @@ CDBEffects::CDBEffects(RendererDevice& device, IVfs& vfs, const char* profile) :
     device_.log(files_->created()
                     ? "Created new database " + name
                     : "Opened existing database " + name + " (" + std::to_string(entries_.size()) + " entries)",
-                1);
+                LogLevel::information);
 }
 
 // A record of the header file: uint32_t offset of the value, and the compressed key with its length in front. A value
@@ -209,13 +209,13 @@ std::shared_ptr<const DBEffectData> CDBEffects::read(const Entry& entry) {
         loaded_.add(&entry, data);
         return data;
     } catch (const read_error&) {
-        device_.log("can't read database entry", 4);
+        device_.log("can't read database entry", LogLevel::shaderError);
         return nullptr;
     }
 }
 
 void CDBEffects::add(std::string_view key, const EffectRecord& record) {
-    device_.log("New effect: " + std::string(key), 0);
+    device_.log("New effect: " + std::string(key), LogLevel::statistics);
     const auto lock = files_->lock();
     if (!readNewRecords()) throw write_error();
     const uint32_t offset = files_->dataSize();

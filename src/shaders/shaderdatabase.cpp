@@ -104,7 +104,7 @@ ShaderDatabase::ShaderDatabase(const RendererDevice& device, IVfs& vfs, IDatabas
                         database_->execute("CREATE INDEX IF NOT EXISTS hash ON data (hash1,hash2)") &&
                         database_->queryInteger("SELECT COUNT(*) FROM data", &count);
     if (!usable) throw InitError("can't open database " + name());
-    device_.log("Opened database " + name() + " (" + std::to_string(count) + " entries)", 1);
+    device_.log("Opened database " + name() + " (" + std::to_string(count) + " entries)", LogLevel::information);
 
     findById_ = prepare("SELECT data FROM data WHERE id=? LIMIT 1");
     findByDigest_ = prepare("SELECT id,data FROM data WHERE hash1=? AND hash2=?");
@@ -154,7 +154,7 @@ std::vector<DWORD> ShaderDatabase::readCode(uint32_t id) {
     std::vector<DWORD> code(bytes.size() / sizeof(DWORD));
     std::copy_n(bytes.data(), code.size() * sizeof(DWORD), reinterpret_cast<char*>(code.data()));
     if (bytes.size() % sizeof(DWORD) == 0 && isWholeShader(code, stage_)) return code;
-    device_.log("Shader " + std::to_string(id) + " of database " + name() + " is damaged", 3);
+    device_.log("Shader " + std::to_string(id) + " of database " + name() + " is damaged", LogLevel::error);
     return {};
 }
 
@@ -194,7 +194,8 @@ ComPtr<Shader> CDBType1<Shader>::create(uint32_t id, std::span<const DWORD> code
 
 template <typename Shader>
 void CDBType1<Shader>::logStatistics() const {
-    device_.log(Traits<Shader>::label + level() + "): Peak loaded: " + std::to_string(loaded_.peak()), 0);
+    device_.log(Traits<Shader>::label + level() + "): Peak loaded: " + std::to_string(loaded_.peak()),
+                LogLevel::statistics);
 }
 
 template class CDBType1<IDirect3DVertexShader9>;

@@ -44,7 +44,7 @@ auto enumerate(const RendererDevice& device, Find&& find) -> decltype(find()->en
         auto* cache = find();
         return cache ? cache->enumerate().release() : nullptr;
     } catch (const std::runtime_error& error) {
-        device.log(error.what(), 3);
+        device.log(error.what(), LogLevel::error);
         return nullptr;
     }
 }

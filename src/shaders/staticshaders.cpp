@@ -157,7 +157,7 @@ ComPtr<ID3DXBuffer> CStaticShaderDB::compile(const Entries::value_type& item) co
     const auto& [name, entry] = item;
     const auto fail = [&, &name = name, &entry = entry](std::string reason) {
         while (reason.ends_with('\n')) reason.pop_back();
-        device_.log("Static shader " + name + " (" + entry.profile + "): " + reason, 3);
+        device_.log("Static shader " + name + " (" + entry.profile + "): " + reason, LogLevel::error);
         return nullptr;
     };
     const ReleasePtr<IVfsReader> file(vfs_.openReader((u"effect/" + entry.fileName).c_str()));

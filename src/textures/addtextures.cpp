@@ -142,7 +142,7 @@ void CTextureLibrary::recreateFromMasters() {
             textures_.device().log((files.exists(path.c_str()) ? "Invalid master texture desc-file: "
                                                                : "Can't open master texture desc-file: ") +
                                        wideToLatin1(name),
-                                   3);
+                                   LogLevel::error);
     }
 }
 

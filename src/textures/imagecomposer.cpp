@@ -134,7 +134,7 @@ CImageComposer::CImageComposer(CRenderer& renderer, const ComposerNodes& nodes)
 
     CDBCustom& cache = renderer.customCache();
     if (const std::string* known = cache.find(cacheKind, key.text()); known && load(*known)) return;
-    renderer.log("New image composer shader: " + std::string(key.text()), 0);
+    renderer.log("New image composer shader: " + std::string(key.text()), LogLevel::statistics);
     const std::string generated = write(generate(nodes));
     cache.replaceEntry(cacheKind, key.text(), generated);
     if (!load(generated)) throw std::runtime_error("can't generate shader");
@@ -155,7 +155,7 @@ CImageComposer::Record CImageComposer::generate(const ComposerNodes& nodes) {
     try {
         compiler.compileOrThrow(text, isPS30 ? "ps_3_0" : profile.pixelProfile2x());
     } catch (const CShaderCompiler::CompileError& error) {
-        renderer_.log(error.what(), 4);  // whoever writes library nodes needs to know
+        renderer_.log(error.what(), LogLevel::shaderError);  // whoever writes library nodes needs to know
         throw std::runtime_error("can't generate shader");
     }
 

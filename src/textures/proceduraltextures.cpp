@@ -99,7 +99,7 @@ std::string describe(const ProceduralTexture& texture) {
 std::optional<std::string> readFile(const RendererDevice& device, IVfs& vfs, const WText& name) {
     const ReleasePtr<IVfsReader> file(vfs.openReader((u"tex/" + name).c_str()));
     if (file) return fileToMemory(*file);
-    device.log("Can't open procedural texture file \"" + wideToLatin1(name) + '"', 3);
+    device.log("Can't open procedural texture file \"" + wideToLatin1(name) + '"', LogLevel::error);
     return {};
 }
 
@@ -110,12 +110,13 @@ ComPtr<ID3DXTextureShader> compileTextureShader(const RendererDevice& device, IV
     if (FAILED(D3DXCompileShader(text->data(), static_cast<UINT>(text->size()), nullptr, nullptr, "main", "tx_1_0", 0,
                                  code.put(), messages.put(), nullptr))) {
         const char* reason = messages ? static_cast<const char*>(messages->GetBufferPointer()) : "no code";
-        device.log("Error compiling procedural texture shader \"" + wideToLatin1(name) + "\": " + reason, 3);
+        device.log("Error compiling procedural texture shader \"" + wideToLatin1(name) + "\": " + reason,
+                   LogLevel::error);
         return {};
     }
     ComPtr<ID3DXTextureShader> shader;
     if (FAILED(D3DXCreateTextureShader(tokensOf(*code).data(), shader.put())))
-        device.log("Error creating texture shader from file \"" + wideToLatin1(name) + '"', 3);
+        device.log("Error creating texture shader from file \"" + wideToLatin1(name) + '"', LogLevel::error);
     return shader;
 }
 
@@ -155,20 +156,21 @@ ComPtr<IDirect3DBaseTexture9> compute(RendererDevice& device, IVfs& vfs, const P
     const std::string form = Form::name;
     ProceduralTexture fitting = declared;
     if (FAILED(Form::fitToDevice(device.device(), fitting))) {
-        device.log("Can't find appropriate format for " + form + " texture " + describe(declared), 3);
+        device.log("Can't find appropriate format for " + form + " texture " + describe(declared), LogLevel::error);
         return {};
     }
     ComPtr<typename Form::Texture> texture;
     if (FAILED(device.createWithRecovery(Recovery::final, {"texturemanager", 300},
                                          [&] { return Form::create(device.device(), fitting, texture.put()); }))) {
-        device.log("Error creating " + form + " texture " + describe(fitting), 3);
+        device.log("Error creating " + form + " texture " + describe(fitting), LogLevel::error);
         return {};
     }
-    device.log("Procedural " + form + " texture info: " + describe(fitting), 1);
+    device.log("Procedural " + form + " texture info: " + describe(fitting), LogLevel::information);
     const ComPtr<ID3DXTextureShader> shader = compileTextureShader(device, vfs, declared.fileName);
     if (!shader) return {};
     if (FAILED(Form::fill(texture.get(), shader.get()))) {
-        device.log("Error filling procedural texture from file \"" + wideToLatin1(declared.fileName) + '"', 3);
+        device.log("Error filling procedural texture from file \"" + wideToLatin1(declared.fileName) + '"',
+                   LogLevel::error);
         return {};
     }
     return ComPtr<IDirect3DBaseTexture9>(texture.get());
@@ -184,7 +186,7 @@ ComPtr<IDirect3DBaseTexture9> loadPrecomputed(RendererDevice& device, IVfs& vfs,
                                                        D3DFMT_UNKNOWN, D3DPOOL_MANAGED, D3DX_DEFAULT, D3DX_DEFAULT, 0,
                                                        nullptr, nullptr, texture.put());
         }))) {
-        device.log("Error loading precomputed texture from file \"" + wideToLatin1(name) + '"', 3);
+        device.log("Error loading precomputed texture from file \"" + wideToLatin1(name) + '"', LogLevel::error);
         return {};
     }
     return ComPtr<IDirect3DBaseTexture9>(texture.get());
@@ -211,7 +213,7 @@ ComPtr<IDirect3DBaseTexture9> createProceduralTexture(RendererDevice& device, IV
             case Type::precomputed: return loadPrecomputed(device, vfs, declared.fileName);
         }
     } catch (const except::cant_read_file& error) {
-        device.log(error.what(), 3);
+        device.log(error.what(), LogLevel::error);
     }
     return {};
 }

@@ -51,7 +51,7 @@ void CTextureGeneric::prepare(TextureKind kind) {
 
     RendererDevice& device = (*manager_)->device();
     const bool cube = kind == TextureKind::cube;
-    device.log(std::string(cube ? "Generating cube '" : "Generating 2D '") + title_ + "' texture", 2);
+    device.log(std::string(cube ? "Generating cube '" : "Generating 2D '") + title_ + "' texture", LogLevel::setting);
     const auto create = [&](auto&& call) {
         return SUCCEEDED(device.createWithRecovery(RendererDevice::Recovery::retry, {"texturegeneric", 60}, call));
     };

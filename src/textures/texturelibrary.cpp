@@ -35,17 +35,17 @@ CTextureLibrary::~CTextureLibrary() {
 
 void CTextureLibrary::load() {
     const RendererDevice& device = textures_.device();
-    device.log("Loading texture library...", 1);
+    device.log("Loading texture library...", LogLevel::information);
     const std::optional<std::string> text = readFile(textures_.vfs(), libraryFile);
     if (!text) {
-        device.log("Can't open texture library. Recreating from master textures...", 2);
+        device.log("Can't open texture library. Recreating from master textures...", LogLevel::setting);
         try {
             recreateFromMasters();
         } catch (const std::exception& error) {
-            device.log(std::string("Can't recreate texture library: ") + error.what(), 3);
+            device.log(std::string("Can't recreate texture library: ") + error.what(), LogLevel::error);
             return;
         }
-        device.log("Done recreating texture library", 2);
+        device.log("Done recreating texture library", LogLevel::setting);
         saveLibrary(false);
         return;
     }
@@ -56,10 +56,10 @@ void CTextureLibrary::load() {
         for (int32_t i = -1; (i = document.root->findChildElement(i, u"Texture")) >= 0;)
             readTextureDecl(*document.root->children[static_cast<size_t>(i)]->asElement());
     if (entries_.empty())
-        device.log("No textures loaded", 2);
+        device.log("No textures loaded", LogLevel::setting);
     else
-        device.log("Number of registered textures: " + std::to_string(entries_.size()), 1);
-    device.log("Texture library loaded", 1);
+        device.log("Number of registered textures: " + std::to_string(entries_.size()), LogLevel::information);
+    device.log("Texture library loaded", LogLevel::information);
 }
 
 void CTextureLibrary::readTextureDecl(const xml::CXmlNodeElement& element) {
@@ -73,15 +73,15 @@ void CTextureLibrary::readTextureDecl(const xml::CXmlNodeElement& element) {
     const bool identified = identifierText && parseBase36(*identifierText, identifier);
     const std::optional<TextureType> type = typeText ? findTextureType(*typeText) : TextureType::color;
     if (identified && !type) {
-        device.log("invalid type of texture '" + uint64ToBase36(identifier) + "'", 3);
+        device.log("invalid type of texture '" + uint64ToBase36(identifier) + "'", LogLevel::error);
         return;
     }
     if (!identified || !name || !isTextureName(*name)) {
-        device.log("error in texture declaration, row: " + std::to_string(element.position.row + 1), 3);
+        device.log("error in texture declaration, row: " + std::to_string(element.position.row + 1), LogLevel::error);
         return;
     }
     if (!addEntry(identifier, *type, *name, category ? *category : WText()))
-        device.log("duplicated ID of texture \"" + wideToLatin1(*name) + "\"", 3);
+        device.log("duplicated ID of texture \"" + wideToLatin1(*name) + "\"", LogLevel::error);
 }
 
 // The registry
@@ -148,7 +148,8 @@ ILibTextureEnum* CTextureLibrary::createEnumerator() {
 TexturePtr CTextureLibrary::getTexture(uint64_t identifier, bool fallback) {
     if (CTexInfo* entry = find(identifier)) return getTexture(*entry);
     if (!fallback) return {};
-    if (identifier != 0) textures_.device().log("Texture 'ID:" + uint64ToBase36(identifier) + "' was not found", 3);
+    if (identifier != 0)
+        textures_.device().log("Texture 'ID:" + uint64ToBase36(identifier) + "' was not found", LogLevel::error);
     return TexturePtr(new CTextureLib(link_, identifier, TexturePtr(&textures_.invalidIdPlaceholder())));
 }
 
@@ -170,7 +171,7 @@ TexturePtr CTextureLibrary::loadTexture(const CTexInfo& entry, bool placeholder,
         default: texture = textures_.loadTextureFile(entry.name + u".tex", isPrivate);
     }
     if (texture || !placeholder) return texture;
-    textures_.device().log("Error loading texture \"" + wideToLatin1(entry.name) + "\"", 3);
+    textures_.device().log("Error loading texture \"" + wideToLatin1(entry.name) + "\"", LogLevel::error);
     return TexturePtr(&textures_.textureNotFoundPlaceholder());
 }
 
