@@ -98,10 +98,8 @@ void check(HRESULT result, const char* name, const char* kind) {
 }
 
 // Start-up may run out of video memory like everything else.
-template <typename Create>
-HRESULT createAtStart(RendererDevice& device, Create&& create) {
-    return device.createWithRecovery(RendererDevice::Recovery::retry, {"renderer", 700}, create);
-}
+constexpr auto recovery = RendererDevice::Recovery::retry;
+constexpr CreationSite site = {"renderer", 700};
 
 }  // namespace
 
@@ -109,21 +107,20 @@ InternalResources::InternalResources(RendererDevice& owner) {
     IDirect3DDevice9& device = *owner.device();
     for (size_t i = 0; i < std::size(pixelShaders); ++i) {
         const auto& [name, tokens] = pixelShaders[i];
-        check(createAtStart(owner, [&] { return device.CreatePixelShader(tokens, pixelShaders_[i].put()); }), name,
-              "shader");
+        check(owner.createWithRecovery(recovery, site,
+                                       [&] { return device.CreatePixelShader(tokens, pixelShaders_[i].put()); }),
+              name, "shader");
     }
     for (size_t i = 0; i < std::size(vertexShaders); ++i) {
         const auto& [name, tokens] = vertexShaders[i];
-        check(createAtStart(owner, [&] { return device.CreateVertexShader(tokens, vertexShaders_[i].put()); }), name,
-              "shader");
+        check(owner.createWithRecovery(recovery, site,
+                                       [&] { return device.CreateVertexShader(tokens, vertexShaders_[i].put()); }),
+              name, "shader");
     }
     for (size_t i = 0; i < std::size(plainTextures); ++i) {
         const auto& [name, format, color] = plainTextures[i];
         ComPtr<IDirect3DTexture9>& texture = textures_[i];
-        check(createAtStart(
-                  owner,
-                  [&] { return device.CreateTexture(2, 2, 1, 0, format, D3DPOOL_MANAGED, texture.put(), nullptr); }),
-              name, "texture");
+        check(owner.createTexture(recovery, site, {2, 2, format}, texture), name, "texture");
         D3DLOCKED_RECT locked;
         check(texture->LockRect(0, &locked, nullptr, 0), name, "texture");
         for (int row = 0; row < 2; ++row) {

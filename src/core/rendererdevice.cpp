@@ -324,6 +324,22 @@ void RendererDevice::recoverVideoMemory(Recovery form, CreationSite site) {
     if (form == Recovery::final) outOfVideoMemory(site);
 }
 
+HRESULT RendererDevice::createTexture(Recovery form, CreationSite site, const TextureForm& wanted,
+                                      ComPtr<IDirect3DTexture9>& texture) {
+    return createWithRecovery(form, site, [&] {
+        return device_->CreateTexture(wanted.width, wanted.height, wanted.levels, wanted.usage, wanted.format,
+                                      wanted.pool, texture.put(), nullptr);
+    });
+}
+
+HRESULT RendererDevice::createTexture(Recovery form, CreationSite site, const TextureForm& wanted,
+                                      ComPtr<IDirect3DCubeTexture9>& texture) {
+    return createWithRecovery(form, site, [&] {
+        return device_->CreateCubeTexture(wanted.width, wanted.levels, wanted.usage, wanted.format, wanted.pool,
+                                          texture.put(), nullptr);
+    });
+}
+
 void RendererDevice::outOfVideoMemory(CreationSite site) {
     log("Out of video memory: " + std::string(site.module) + "(" + std::to_string(site.line) + ")", LogLevel::error);
     const std::filesystem::path folder = platform::programFolder();

@@ -25,6 +25,15 @@ struct CreationSite {
     unsigned line;
 };
 
+// What a texture shall be like.
+struct TextureForm {
+    uint32_t width, height;  // cubes have edges of `width`
+    D3DFORMAT format;
+    DWORD usage = 0;
+    D3DPOOL pool = D3DPOOL_MANAGED;
+    uint32_t levels = 1;  // 0: down to a single texel
+};
+
 // What the device can do and the host allows. Formats are D3DFMT_UNKNOWN where there is none.
 struct Capabilities {
     D3DFORMAT shadowFormat = D3DFMT_UNKNOWN;
@@ -112,6 +121,11 @@ public:
     HRESULT createWithRecovery(Recovery form, CreationSite site, Create&& create) {
         return createWithRecovery(form, site, std::forward<Create>(create), [](HRESULT) {});
     }
+    // The texture is null after a failure.
+    HRESULT createTexture(Recovery form, CreationSite site, const TextureForm& wanted,
+                          ComPtr<IDirect3DTexture9>& texture);
+    HRESULT createTexture(Recovery form, CreationSite site, const TextureForm& wanted,
+                          ComPtr<IDirect3DCubeTexture9>& texture);
 
     // Nothing can be done any more: logs the place, starts the host's configuration tool and ends the process.
     [[noreturn]] void outOfVideoMemory(CreationSite site);

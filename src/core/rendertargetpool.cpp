@@ -25,10 +25,8 @@ bool CRTManager::useTexture(D3DFORMAT format, uint32_t index) {
 
 CRTManager::Texture CRTManager::createTexture(D3DFORMAT format) {
     Texture texture;
-    device_.createWithRecovery(RendererDevice::Recovery::retry, {"rtmanager", 49}, [&] {
-        return device_.device()->CreateTexture(textureEdge, textureEdge, 1, D3DUSAGE_RENDERTARGET, format,
-                                               D3DPOOL_DEFAULT, texture.color.put(), nullptr);
-    });
+    device_.createTexture(RendererDevice::Recovery::retry, {"rtmanager", 49},
+                          {textureEdge, textureEdge, format, D3DUSAGE_RENDERTARGET, D3DPOOL_DEFAULT}, texture.color);
     const D3DFORMAT depthFormat = device_.findDepthFormat(format, false);
     device_.createWithRecovery(RendererDevice::Recovery::retry, {"rtmanager", 50}, [&] {
         return device_.device()->CreateDepthStencilSurface(textureEdge, textureEdge, depthFormat, D3DMULTISAMPLE_NONE,

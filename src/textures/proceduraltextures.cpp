@@ -130,10 +130,6 @@ struct Flat {
         return D3DXCheckTextureRequirements(device, &wanted.width, &wanted.height, &levels, 0, &wanted.format,
                                             D3DPOOL_MANAGED);
     }
-    static HRESULT create(IDirect3DDevice9* device, const ProceduralTexture& wanted, Texture** texture) {
-        return device->CreateTexture(wanted.width, wanted.height, 1, 0, wanted.format, D3DPOOL_MANAGED, texture,
-                                     nullptr);
-    }
     static HRESULT fill(Texture* texture, ID3DXTextureShader* shader) { return D3DXFillTextureTX(texture, shader); }
 };
 
@@ -144,9 +140,6 @@ struct Cube {
     static HRESULT fitToDevice(IDirect3DDevice9* device, ProceduralTexture& wanted) {
         UINT levels = 1;
         return D3DXCheckCubeTextureRequirements(device, &wanted.width, &levels, 0, &wanted.format, D3DPOOL_MANAGED);
-    }
-    static HRESULT create(IDirect3DDevice9* device, const ProceduralTexture& wanted, Texture** texture) {
-        return device->CreateCubeTexture(wanted.width, 1, 0, wanted.format, D3DPOOL_MANAGED, texture, nullptr);
     }
     static HRESULT fill(Texture* texture, ID3DXTextureShader* shader) { return D3DXFillCubeTextureTX(texture, shader); }
 };
@@ -160,8 +153,8 @@ ComPtr<IDirect3DBaseTexture9> compute(RendererDevice& device, IVfs& vfs, const P
         return {};
     }
     ComPtr<typename Form::Texture> texture;
-    if (FAILED(device.createWithRecovery(Recovery::final, {"texturemanager", 300},
-                                         [&] { return Form::create(device.device(), fitting, texture.put()); }))) {
+    if (FAILED(device.createTexture(Recovery::final, {"texturemanager", 300},
+                                    {fitting.width, fitting.height, fitting.format}, texture))) {
         device.log("Error creating " + form + " texture " + describe(fitting), LogLevel::error);
         return {};
     }

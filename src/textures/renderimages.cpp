@@ -14,10 +14,8 @@ namespace {
 ComPtr<IDirect3DTexture9> createTexture(RendererDevice& device, CreationSite site, uint32_t width, uint32_t height,
                                         DWORD usage, bool alpha, D3DPOOL pool) {
     ComPtr<IDirect3DTexture9> texture;
-    device.createWithRecovery(RendererDevice::Recovery::retry, site, [&] {
-        return device.device()->CreateTexture(width, height, 1, usage, alpha ? D3DFMT_A8R8G8B8 : D3DFMT_X8R8G8B8, pool,
-                                              texture.put(), nullptr);
-    });
+    device.createTexture(RendererDevice::Recovery::retry, site,
+                         {width, height, alpha ? D3DFMT_A8R8G8B8 : D3DFMT_X8R8G8B8, usage, pool}, texture);
     return texture;
 }
 

@@ -52,27 +52,17 @@ void CTextureGeneric::prepare(TextureKind kind) {
     RendererDevice& device = (*manager_)->device();
     const bool cube = kind == TextureKind::cube;
     device.log(std::string(cube ? "Generating cube '" : "Generating 2D '") + title_ + "' texture", LogLevel::setting);
-    const auto create = [&](auto&& call) {
-        return SUCCEEDED(device.createWithRecovery(RendererDevice::Recovery::retry, {"texturegeneric", 60}, call));
+    const auto create = [&](auto texture, uint32_t sides) {
+        if (FAILED(device.createTexture(RendererDevice::Recovery::retry, {"texturegeneric", 60}, {size, size, format},
+                                        texture)))
+            return;
+        for (uint32_t side = 0; side < sides; ++side) drawLabel(*surfaceOf(*texture, side, 0));
+        form = ComPtr<IDirect3DBaseTexture9>(texture.get());
     };
-    if (cube) {
-        ComPtr<IDirect3DCubeTexture9> texture;
-        if (!create([&] {
-                return device.device()->CreateCubeTexture(size, 1, 0, format, D3DPOOL_MANAGED, texture.put(), nullptr);
-            }))
-            return;
-        for (uint32_t side = 0; side < 6; ++side) drawLabel(*surfaceOf(*texture, side, 0));
-        form = ComPtr<IDirect3DBaseTexture9>(texture.get());
-    } else {
-        ComPtr<IDirect3DTexture9> texture;
-        if (!create([&] {
-                return device.device()->CreateTexture(size, size, 1, 0, format, D3DPOOL_MANAGED, texture.put(),
-                                                      nullptr);
-            }))
-            return;
-        drawLabel(*surfaceOf(*texture, 0, 0));
-        form = ComPtr<IDirect3DBaseTexture9>(texture.get());
-    }
+    if (cube)
+        create(ComPtr<IDirect3DCubeTexture9>(), 6);
+    else
+        create(ComPtr<IDirect3DTexture9>(), 1);
 }
 
 void CTextureGeneric::drawLabel(IDirect3DSurface9& surface) const {

@@ -93,10 +93,9 @@ private:
 };
 
 void CTextureAnim::CInstanceInterpolated::restore() {
-    device_.createWithRecovery(RendererDevice::Recovery::retry, {"textureanim", 200}, [&] {
-        return device_.device()->CreateTexture(content().width, content().height, 1, D3DUSAGE_RENDERTARGET,
-                                               D3DFMT_A8R8G8B8, D3DPOOL_DEFAULT, target_.put(), nullptr);
-    });
+    device_.createTexture(RendererDevice::Recovery::retry, {"textureanim", 200},
+                          {content().width, content().height, D3DFMT_A8R8G8B8, D3DUSAGE_RENDERTARGET, D3DPOOL_DEFAULT},
+                          target_);
     dirty_ = true;
 }
 

@@ -49,20 +49,16 @@ ComPtr<CTextureGeneric> CTextureManager::createGenericTexture(const char* title,
 // Textures to fill
 
 TexturePtr CTextureManager::createTexture(uint32_t width, uint32_t height, uint32_t levels, D3DFORMAT format) {
-    return createRaw(width, height, levels, 0, format, D3DPOOL_MANAGED, {"texturemanager", 100});
+    return createRaw({"texturemanager", 100}, {.width = width, .height = height, .format = format, .levels = levels});
 }
 
 TexturePtr CTextureManager::createDynamicTexture(uint32_t width, uint32_t height) {
-    return createRaw(width, height, 1, D3DUSAGE_DYNAMIC, D3DFMT_X8R8G8B8, D3DPOOL_DEFAULT, {"texturemanager", 110});
+    return createRaw({"texturemanager", 110}, {width, height, D3DFMT_X8R8G8B8, D3DUSAGE_DYNAMIC, D3DPOOL_DEFAULT});
 }
 
-TexturePtr CTextureManager::createRaw(uint32_t width, uint32_t height, uint32_t levels, DWORD usage, D3DFORMAT format,
-                                      D3DPOOL pool, CreationSite site) {
+TexturePtr CTextureManager::createRaw(CreationSite site, const TextureForm& form) {
     ComPtr<IDirect3DTexture9> texture;
-    const HRESULT result = device_.createWithRecovery(RendererDevice::Recovery::final, site, [&] {
-        return device_.device()->CreateTexture(width, height, levels, usage, format, pool, texture.put(), nullptr);
-    });
-    if (FAILED(result)) return {};
+    if (FAILED(device_.createTexture(RendererDevice::Recovery::final, site, form, texture))) return {};
     TexturePtr object(new CTextureRaw(link_, ComPtr<IDirect3DBaseTexture9>(texture.get())));
     createdBytes_ += object->getMemorySize();
     return object;

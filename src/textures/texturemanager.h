@@ -72,8 +72,7 @@ private:
     ComPtr<IDirect3DBaseTexture9> createFromImage(const Memory& memory, const void* data, uint32_t size);
     template <typename Texture>
     void forget(std::unordered_map<WText, Texture*>& textures, Texture& texture);
-    TexturePtr createRaw(uint32_t width, uint32_t height, uint32_t levels, DWORD usage, D3DFORMAT format, D3DPOOL pool,
-                         CreationSite site);
+    TexturePtr createRaw(CreationSite site, const TextureForm& form);
 
     RendererDevice& device_;
     IVfs& vfs_;

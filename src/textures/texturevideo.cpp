@@ -66,10 +66,14 @@ void CTextureVideo::CInstance::restore() {
         ComPtr<IDirect3DTexture9> texture(static_cast<IDirect3DTexture9*>(upload_->getBaseTexture().get()));
         frame_ = ComPtr(new CRImageRef(*manager(), std::move(texture)));
     }
-    device_.createWithRecovery(RendererDevice::Recovery::retry, {"texturevideo", 100}, [&] {
-        return device_.device()->CreateTexture(width_, height_, 0, D3DUSAGE_RENDERTARGET | D3DUSAGE_AUTOGENMIPMAP,
-                                               D3DFMT_X8R8G8B8, D3DPOOL_DEFAULT, target_.put(), nullptr);
-    });
+    device_.createTexture(RendererDevice::Recovery::retry, {"texturevideo", 100},
+                          {.width = width_,
+                           .height = height_,
+                           .format = D3DFMT_X8R8G8B8,
+                           .usage = D3DUSAGE_RENDERTARGET | D3DUSAGE_AUTOGENMIPMAP,
+                           .pool = D3DPOOL_DEFAULT,
+                           .levels = 0},
+                          target_);
     dirty_ = true;
 }
 

@@ -140,10 +140,9 @@ TEST(VideoMemory, IsFreedAndTheCreationTriedOnceMore) {
     const Witness witness(device, 'w', calls);
     devicehooks::failCreations(devicehooks::Kind::texture, 1);
     ComPtr<IDirect3DTexture9> texture;
-    const HRESULT result = device.createWithRecovery(RendererDevice::Recovery::retry, {"test", 1}, [&] {
-        return device.device()->CreateTexture(4, 4, 1, D3DUSAGE_RENDERTARGET, D3DFMT_A8R8G8B8, D3DPOOL_DEFAULT,
-                                              texture.put(), nullptr);
-    });
+    const HRESULT result =
+        device.createTexture(RendererDevice::Recovery::retry, {"test", 1},
+                             {4, 4, D3DFMT_A8R8G8B8, D3DUSAGE_RENDERTARGET, D3DPOOL_DEFAULT}, texture);
     EXPECT_EQ(result, D3D_OK);
     EXPECT_TRUE(texture);
     EXPECT_EQ(calls, "-w+w");
@@ -155,9 +154,7 @@ TEST(VideoMemory, LeavesALostDeviceLost) {
     device.discardDeviceObjects();
     devicehooks::failCreations(devicehooks::Kind::texture, 1);
     ComPtr<IDirect3DTexture9> texture;
-    device.createWithRecovery(RendererDevice::Recovery::retry, {"test", 1}, [&] {
-        return device.device()->CreateTexture(4, 4, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, texture.put(), nullptr);
-    });
+    device.createTexture(RendererDevice::Recovery::retry, {"test", 1}, {4, 4, D3DFMT_A8R8G8B8}, texture);
     EXPECT_TRUE(texture);
     EXPECT_TRUE(device.isDeviceLost());
 }
@@ -168,9 +165,7 @@ TEST(VideoMemoryDeathTest, EndsTheProcessWhenNothingHelps) {
         TestDevice device;
         devicehooks::failCreations(devicehooks::Kind::texture, failures);
         ComPtr<IDirect3DTexture9> texture;
-        device.createWithRecovery(form, {"test", 7}, [&] {
-            return device.device()->CreateTexture(4, 4, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, texture.put(), nullptr);
-        });
+        device.createTexture(form, {"test", 7}, {4, 4, D3DFMT_A8R8G8B8}, texture);
     };
     EXPECT_EXIT(create(RendererDevice::Recovery::retry, 1000), testing::ExitedWithCode(1),
                 "Out of video memory: test\\(7\\)");

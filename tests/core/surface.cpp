@@ -71,9 +71,7 @@ TEST(PrimarySurface, StaysTheBackBufferWhenMemoryRunsOutWhileAnotherTargetIsSet)
 
     devicehooks::failCreations(devicehooks::Kind::texture, 1);
     ComPtr<IDirect3DTexture9> texture;
-    device.createWithRecovery(RendererDevice::Recovery::retry, {"test", 1}, [&] {
-        return device.device()->CreateTexture(4, 4, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, texture.put(), nullptr);
-    });
+    device.createTexture(RendererDevice::Recovery::retry, {"test", 1}, {4, 4, D3DFMT_A8R8G8B8}, texture);
     ASSERT_TRUE(texture);
     EXPECT_EQ(surface.getSurface(), color);
     EXPECT_EQ(surface.getDepthSurface(), depth);
