@@ -351,6 +351,15 @@ void RendererDevice::outOfVideoMemory(CreationSite site) {
     std::exit(1);
 }
 
+// Drawing
+
+Rect RendererDevice::getTargetArea() const {
+    ComPtr<IDirect3DSurface9> target;
+    D3DSURFACE_DESC desc;
+    if (FAILED(device_->GetRenderTarget(0, target.put())) || FAILED(target->GetDesc(&desc))) return {};
+    return {0, 0, static_cast<int32_t>(desc.Width), static_cast<int32_t>(desc.Height)};
+}
+
 // A bias of practically nothing: it only decides between equal depths.
 void RendererDevice::pushDepthBias() {
     constexpr uint32_t divisor = 0xFFFF00;

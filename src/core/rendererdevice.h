@@ -134,6 +134,8 @@ public:
     StateBlocks& stateBlocks() { return *stateBlocks_; }
     // The base state that all drawing code returns to.
     void applyDefaultStates();
+    // All pixels of the target that is drawn to; empty without one.
+    Rect getTargetArea() const;
 
     // What the device can create. All ask for the format of the display in use.
     bool checkFormat(DWORD usage, D3DRESOURCETYPE resource, D3DFORMAT format) const;

@@ -132,14 +132,8 @@ void ScreenQuads::draw() {
 
 void ScreenQuads::fillRects(std::span<const Rect> rects, const ColorRGBA& color) {
     IDirect3DDevice9& device = *device_.device();
-    Rect whole;
-    if (rects.empty()) {
-        ComPtr<IDirect3DSurface9> target;
-        D3DSURFACE_DESC desc;
-        if (FAILED(device.GetRenderTarget(0, target.put())) || FAILED(target->GetDesc(&desc))) return;
-        whole = {0, 0, static_cast<int32_t>(desc.Width), static_cast<int32_t>(desc.Height)};
-        rects = {&whole, 1};
-    }
+    const Rect all = device_.getTargetArea();
+    if (rects.empty()) rects = {&all, 1};
     device.SetRenderState(D3DRS_ZENABLE, FALSE);
     device.SetPixelShader(internals_.simpleColor());
     device.SetPixelShaderConstantF(0, &color.r, 1);

@@ -94,13 +94,12 @@ void CDrawing2D::clear(const ColorRGB& color) {
 }
 
 void CDrawing2D::fillRect(const Rect& rect, const ColorRGB& color) {
-    ComPtr<IDirect3DSurface9> target;
-    D3DSURFACE_DESC desc;
-    if (FAILED(device_.device()->GetRenderTarget(0, target.put())) || FAILED(target->GetDesc(&desc))) return;
-    const RECT area = {std::max(rect.left, 0), std::max(rect.top, 0),
-                       std::min(rect.right, static_cast<int32_t>(desc.Width)),
-                       std::min(rect.bottom, static_cast<int32_t>(desc.Height))};
+    const Rect all = device_.getTargetArea();
+    const RECT area = {std::max(rect.left, 0), std::max(rect.top, 0), std::min(rect.right, all.right),
+                       std::min(rect.bottom, all.bottom)};
     if (area.left >= area.right || area.top >= area.bottom) return;
+    ComPtr<IDirect3DSurface9> target;
+    device_.device()->GetRenderTarget(0, target.put());
     device_.device()->ColorFill(target.get(), &area, toARGB(color));
 }
 

@@ -258,10 +258,7 @@ void CImageComposer::renderRect(const Rect& rect, const IC_PARAMS& values, Blend
 
 void CImageComposer::render(const IC_PARAMS& values, BlendFactor source, BlendFactor destination,
                             BlendOperation operation, const IC_ROTATION* rotation) {
-    ComPtr<IDirect3DSurface9> target;
-    D3DSURFACE_DESC desc;
-    if (FAILED(renderer_.device()->GetRenderTarget(0, target.put())) || FAILED(target->GetDesc(&desc))) return;
-    draw({desc.Width, desc.Height}, values, source, destination, operation, rotation);
+    draw(RectF(renderer_.getTargetArea()), values, source, destination, operation, rotation);
 }
 
 void CImageComposer::draw(const RectF& rect, const IC_PARAMS& values, BlendFactor source, BlendFactor destination,
