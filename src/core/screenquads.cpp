@@ -1,6 +1,7 @@
 #include "core/screenquads.h"
 
 #include "core/internalresources.h"
+#include "core/scopedrenderstate.h"
 
 namespace renderer {
 
@@ -134,7 +135,7 @@ void ScreenQuads::fillRects(std::span<const Rect> rects, const ColorRGBA& color)
     IDirect3DDevice9& device = *device_.device();
     const Rect all = device_.getTargetArea();
     if (rects.empty()) rects = {&all, 1};
-    device.SetRenderState(D3DRS_ZENABLE, FALSE);
+    const ScopedRenderState noDepth(device, D3DRS_ZENABLE, FALSE, TRUE);
     device.SetPixelShader(internals_.simpleColor());
     device.SetPixelShaderConstantF(0, &color.r, 1);
     for (const Rect& rect : rects) {
@@ -144,7 +145,6 @@ void ScreenQuads::fillRects(std::span<const Rect> rects, const ColorRGBA& color)
                                                         {area.right, area.bottom}, {area.left, area.bottom});
         if (fill(corners, {})) draw();
     }
-    device.SetRenderState(D3DRS_ZENABLE, TRUE);
 }
 
 }  // namespace renderer
