@@ -146,10 +146,6 @@ public:
     bool isFloatTargetBlendable() const;
     bool isSoftShadowSupported() const;
 
-    // A bias that lets a surface win against an equal one. Calls nest.
-    void pushDepthBias();
-    void popDepthBias();
-
     IDirect3DQuery9* eventQuery() const { return eventQuery_.get(); }
 
 protected:
@@ -166,6 +162,10 @@ protected:
     void createEventQuery(CreationSite site);
 
 private:
+    friend class ScopedDepthBias;
+    void pushDepthBias();
+    void popDepthBias();
+
     D3DFORMAT findTargetFormat(std::initializer_list<D3DFORMAT> candidates) const;
     template <typename Call>
     void forEachDiscardable(std::vector<IDiscardable*> objects, Call&& call);
@@ -190,6 +190,18 @@ private:
     bool restoring_ = false;
     unsigned depthBiasNesting_ = 0;
     std::shared_ptr<RendererDevice*> link_ = std::make_shared<RendererDevice*>(this);
+};
+
+// A bias that lets a surface win against an equal one, for one scope. Scopes nest.
+class ScopedDepthBias {
+public:
+    explicit ScopedDepthBias(RendererDevice& device) : device_(device) { device_.pushDepthBias(); }
+    ~ScopedDepthBias() { device_.popDepthBias(); }
+    ScopedDepthBias(const ScopedDepthBias&) = delete;
+    ScopedDepthBias& operator=(const ScopedDepthBias&) = delete;
+
+private:
+    RendererDevice& device_;
 };
 
 // Registers an object for as long as it lives; a member of every IDiscardable, declared last, so that nothing

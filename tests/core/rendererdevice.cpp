@@ -97,6 +97,25 @@ TEST(StateGroups, SwitchTheirStatesOnAndBackToTheBase) {
     EXPECT_EQ(value(D3DRS_STENCILREF), 0u) << "the reference stays";
 }
 
+TEST(DepthBias, LastsAsLongAsTheOutermostScope) {
+    TestDevice device;
+    const auto isOn = [&] {
+        DWORD bias = 0;
+        device.device()->GetRenderState(D3DRS_DEPTHBIAS, &bias);
+        return bias != 0;
+    };
+    for (int pass = 0; pass < 2; ++pass) {
+        try {
+            const ScopedDepthBias outer(device);
+            { const ScopedDepthBias inner(device); }
+            EXPECT_TRUE(isOn());
+            throw std::runtime_error("a pass that fails");
+        } catch (const std::runtime_error&) {
+        }
+        EXPECT_FALSE(isOn());
+    }
+}
+
 namespace {
 
 // Writes down what is asked of it.
