@@ -81,3 +81,25 @@ WText errorTextToWide(const std::exception& error) noexcept;
 
 // The catch block of an operation that promises a report and no exception; the sink may be null.
 void reportError(IErrorSink* sink, const std::exception& error) noexcept;
+
+// How an operation of the host's passes a failure on when it promises no exception: what `make` cannot make is null, or
+// false.
+template <typename Make>
+auto orNull(Make&& make) -> decltype(make()) {
+    try {
+        return make();
+    } catch (const std::exception&) {
+        return {};
+    }
+}
+
+// The same, with a report.
+template <typename Make>
+auto orReport(IErrorSink* sink, Make&& make) -> decltype(make()) {
+    try {
+        return make();
+    } catch (const std::exception& error) {
+        reportError(sink, error);
+        return {};
+    }
+}

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/errors.h"
 #include "textures/imagestorage.h"
 
 #include <utility>
@@ -26,11 +27,7 @@ protected:
     // Null when there is no memory for it.
     template <typename Image>
     Image* cloneAs() {
-        try {
-            return new Image(storage_->clone());
-        } catch (const std::exception&) {
-            return nullptr;
-        }
+        return orNull([&] { return new Image(storage_->clone()); });
     }
 
     StoragePtr storage_;

@@ -1,5 +1,6 @@
 #include "textures/texturebuilder.h"
 
+#include "foundation/errors.h"
 #include "foundation/streams.h"
 #include "textures/builderimage.h"
 #include "textures/texelinfo.h"
@@ -10,16 +11,6 @@
 namespace renderer {
 
 namespace {
-
-// What cannot be made is null for the host.
-template <typename Make>
-auto orNull(Make make) -> decltype(make()) {
-    try {
-        return make();
-    } catch (const std::exception&) {
-        return nullptr;
-    }
-}
 
 // Calls `load` with the bytes of a file.
 template <typename Load>
