@@ -1,8 +1,8 @@
 #pragma once
 
-#include "core/renderer.h"
 #include "host/host.h"
 #include "module/factory.h"
+#include "module/renderer.h"
 
 #include <stdexcept>
 

@@ -1,6 +1,4 @@
 #include "benchhost.h"
-#include "core/internalresources.h"
-#include "core/screenquads.h"
 #include "shaders/registerlist.h"
 
 #include "figure.h"
@@ -20,18 +18,18 @@ FIGURE("core.draws", 1.1) {
     host.open();  // fills the caches
     bench::remark("start-up with warm caches: " + std::to_string(bench::milliseconds([&] { host.open(); })) + " ms");
     const auto opened = host.open();
-    auto& renderer = static_cast<CRenderer&>(*opened);
-    IDirect3DDevice9& device = *renderer.device();
-    ScreenQuads& quads = renderer.quads();
+    Core& core = static_cast<CRenderer&>(*opened).core();
+    IDirect3DDevice9& device = *core.device();
+    ScreenQuads& quads = core.quads();
     quads.fillFullTargetQuad({4, 4}, {4, 4});
     const auto color = [](int i) { return CVector4{static_cast<float>(i % 100) / 100, 0.5f, 0.25f, 1}; };
 
     const auto ours = [&] {
-        device.SetPixelShader(renderer.internals().simpleColor());
+        device.SetPixelShader(core.internals().simpleColor());
         for (int i = 0; i < draws; ++i) {
             RegisterListReader list(colorList);
             setConstant(device, ShaderStage::pixel, list, color(i));
-            const ScopedStateGroup blended(renderer.stateBlocks(), StateGroup::overlay);
+            const ScopedStateGroup blended(core.stateBlocks(), StateGroup::overlay);
             quads.draw();
         }
         finish(device);
@@ -45,7 +43,7 @@ FIGURE("core.draws", 1.1) {
                                        {D3DRS_ALPHABLENDENABLE, TRUE, FALSE},
                                        {D3DRS_CULLMODE, D3DCULL_NONE, D3DCULL_CCW}};
     const auto theirs = [&] {
-        device.SetPixelShader(renderer.internals().simpleColor());
+        device.SetPixelShader(core.internals().simpleColor());
         for (int i = 0; i < draws; ++i) {
             const CVector4 value = color(i);
             device.SetPixelShaderConstantF(0, &value.x, 1);

@@ -1,5 +1,4 @@
 #include "benchhost.h"
-#include "core/internalresources.h"
 #include "figure.h"
 #include "font/glyphcache.h"
 #include "font/textline.h"
@@ -53,8 +52,8 @@ std::vector<mesh::ScreenVertex> glyphQuads(font::Typeface& typeface, font::Glyph
 FIGURE("overlay.text", 1.5) {
     BenchHost host;
     const auto opened = host.open(1280, 720);
-    auto& renderer = static_cast<CRenderer&>(*opened);
-    IDirect3DDevice9& device = *renderer.device();
+    Core& core = static_cast<CRenderer&>(*opened).core();
+    IDirect3DDevice9& device = *core.device();
     WText text;
     for (int i = 0; i < perCall; ++i) text += static_cast<WChar>(u'!' + i * 7 % 90);
 
@@ -69,8 +68,8 @@ FIGURE("overlay.text", 1.5) {
         drawFrame(device, [&](int call) { font->drawText(5, 7 * call, text.c_str(), nullptr, {1, 1, 1, 1}); });
     };
     const auto theirs = [&] {
-        const ScopedStateGroup states(renderer.stateBlocks(), StateGroup::text);
-        device.SetPixelShader(renderer.internals().textureColor());
+        const ScopedStateGroup states(core.stateBlocks(), StateGroup::text);
+        device.SetPixelShader(core.internals().textureColor());
         device.SetTexture(0, cache.texture());
         device.SetFVF(D3DFVF_XYZRHW | D3DFVF_DIFFUSE | D3DFVF_TEX1);
         drawFrame(device, [&](int call) {
@@ -85,8 +84,8 @@ FIGURE("overlay.text", 1.5) {
 FIGURE("overlay.lines", 1.5) {
     BenchHost host;
     const auto opened = host.open(1280, 720);
-    auto& renderer = static_cast<CRenderer&>(*opened);
-    IDirect3DDevice9& device = *renderer.device();
+    Core& core = static_cast<CRenderer&>(*opened).core();
+    IDirect3DDevice9& device = *core.device();
     TestCamera camera(16.0f / 9);
     const auto drawing = host::owned(opened->createDrawing(&camera));
     std::vector<CVector3> points;
@@ -101,9 +100,9 @@ FIGURE("overlay.lines", 1.5) {
     };
     const auto theirs = [&] {
         const CVector4 white = {1, 1, 1, 1};
-        device.SetVertexShader(renderer.internals().simpleTransform());
+        device.SetVertexShader(core.internals().simpleTransform());
         setVertexShaderMatrix(device, camera.viewProjection());
-        device.SetPixelShader(renderer.internals().simpleColor());
+        device.SetPixelShader(core.internals().simpleColor());
         device.SetPixelShaderConstantF(0, &white.x, 1);
         device.SetFVF(D3DFVF_XYZ);
         drawFrame(device,
@@ -117,7 +116,7 @@ FIGURE("overlay.lines", 1.5) {
 FIGURE("overlay.boxes", 2) {
     BenchHost host;
     const auto opened = host.open(1280, 720);
-    IDirect3DDevice9& device = *static_cast<CRenderer&>(*opened).device();
+    IDirect3DDevice9& device = *static_cast<CRenderer&>(*opened).core().device();
     const auto font = host::owned(opened->createWindowsFont("Arial", 14, false, false));
     if (!font) throw std::runtime_error("no font");
 

@@ -5,8 +5,8 @@
 
 #include <devicehooks.h>
 
-// The renderer's device without the rest of the renderer, opened on the device that records. Every test gets one of its
-// own, and undone hooks.
+// The device of all rooms without anything else, opened on the device that records. Every test gets one of its own, and
+// undone hooks.
 class TestDevice : public renderer::RendererDevice {
 public:
     explicit TestDevice(renderer::RendererOptions options = recording(),
@@ -28,16 +28,8 @@ private:
     TestDevice(std::unique_ptr<host::Logger> logger, const renderer::RendererOptions& options,
                const renderer::DisplaySettings& display)
         : RendererDevice(
-              {.logger = logger.get(), .window = 0, .windowed = display.refreshRate == 0, .display = display}),
-          logger_(std::move(logger)) {
-        setOptions(options);
-        openDevice();
-        probeCapabilities();
-        chooseEffectsProfile();
-        probeTargetFormats();
-        createStateBlocks();
-        createEventQuery({"renderer", 675});
-    }
+              {.logger = logger.get(), .window = 0, .windowed = display.refreshRate == 0, .display = display}, options),
+          logger_(std::move(logger)) {}
 
     std::unique_ptr<host::Logger> logger_;
 };

@@ -1,15 +1,21 @@
 #pragma once
 
-#include "host/filesystem.h"
+#include "host/layeredfilesystem.h"
 #include "host/services.h"
 #include "scratch.h"
 
 #include <fstream>
+#include <map>
 
-// What the renderer asks of its host, over a new data folder for each test.
+// What the renderer asks of its host, over a data folder of the test's own.
 struct TestFolderHost {
-    explicit TestFolderHost(std::filesystem::path data = scratchFolder()) : folder(std::move(data)), vfs(folder) {
+    using Files = std::map<std::string, std::string>;  // what they hold, by their paths
+
+    // With these files at first, over content that is only read, if any.
+    explicit TestFolderHost(const Files& files = {}, const std::filesystem::path& content = {})
+        : vfs(content.empty() ? folder : content, folder) {
         std::filesystem::create_directories(folder / "cache");
+        for (const auto& [path, text] : files) write(path, text);
     }
 
     std::string read(const std::filesystem::path& file) const {
@@ -21,7 +27,7 @@ struct TestFolderHost {
         std::ofstream(folder / file, std::ios::binary) << text;
     }
 
-    std::filesystem::path folder;
-    host::FolderFileSystem vfs;
+    const std::filesystem::path folder = scratchFolder();
+    host::LayeredFileSystem vfs;
     host::HostServices services{nullptr};
 };

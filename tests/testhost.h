@@ -1,9 +1,9 @@
 #pragma once
 
-#include "core/renderer.h"
 #include "foundation/text.h"
 #include "host/host.h"
 #include "module/factory.h"
+#include "module/renderer.h"
 #include "scratch.h"
 
 #include <devicehooks.h>
@@ -25,6 +25,6 @@ public:
     std::string failure() const { return sink.lastText(); }
 
     static IDirect3DDevice9* device(renderer::IRenderer& renderer) {
-        return static_cast<renderer::CRenderer&>(renderer).device();
+        return static_cast<renderer::CRenderer&>(renderer).core().device();
     }
 };

@@ -1,6 +1,7 @@
 #include "core/rendererdevice.h"
 
 #include "core/profile.h"
+#include "foundation/typesizes.h"
 #include "foundation/values.h"
 
 #include <d3dx9.h>
@@ -27,9 +28,17 @@ private:
 
 }  // namespace
 
-RendererDevice::RendererDevice(const Settings& settings)
-    : logger_(settings.logger), window_(settings.window), display_(settings.display) {
+RendererDevice::RendererDevice(const Settings& settings, const RendererOptions& options)
+    : logger_(settings.logger), window_(settings.window), display_(settings.display), options_(options) {
     presentParameters_.Windowed = settings.windowed;
+    logTypeSizes();
+    if (options_.legacyShaderCompiler) log("Legacy shader compiler enabled", LogLevel::setting);
+    openDevice();
+    probeCapabilities();
+    chooseEffectsProfile();
+    probeTargetFormats();
+    createStateBlocks();
+    createEventQuery({"renderer", 675});
 }
 
 RendererDevice::~RendererDevice() {
@@ -38,9 +47,10 @@ RendererDevice::~RendererDevice() {
 
 // Start-up
 
-void RendererDevice::setOptions(const RendererOptions& options) {
-    options_ = options;
-    if (options_.legacyShaderCompiler) log("Legacy shader compiler enabled", LogLevel::setting);
+void RendererDevice::logTypeSizes() const {
+    if (typeSizeRegistry().empty()) return;
+    log("Renderer internal statistics:", LogLevel::statistics);
+    for (const std::string& line : typeSizeRegistry()) log("    " + line, LogLevel::statistics);
 }
 
 void RendererDevice::openDevice() {
@@ -193,6 +203,7 @@ void RendererDevice::probeTargetFormats() {
 }
 
 void RendererDevice::createStateBlocks() {
+    device_->SetFVF(D3DFVF_XYZ);
     log("Number of init objects: " + std::to_string(StateBlocks::count()), LogLevel::statistics);
     stateBlocks_ = std::make_unique<StateBlocks>(*this);
     applyDefaultStates();

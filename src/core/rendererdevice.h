@@ -149,11 +149,13 @@ public:
     IDirect3DQuery9* eventQuery() const { return eventQuery_.get(); }
 
 protected:
-    explicit RendererDevice(const Settings& settings);
+    // Throws InitError.
+    RendererDevice(const Settings& settings, const RendererOptions& options);
     ~RendererDevice();
 
-    // The steps of start-up, in this order; each may throw InitError.
-    void setOptions(const RendererOptions& options);
+private:
+    // The steps of start-up, in this order.
+    void logTypeSizes() const;
     void openDevice();
     void probeCapabilities();
     void chooseEffectsProfile();
@@ -161,7 +163,6 @@ protected:
     void createStateBlocks();
     void createEventQuery(CreationSite site);
 
-private:
     friend class ScopedDepthBias;
     void pushDepthBias();
     void popDepthBias();

@@ -1,9 +1,9 @@
 #include "module/factory.h"
 
-#include "core/renderer.h"
 #include "foundation/errors.h"
 #include "foundation/values.h"
 #include "foundation/xmlparser.h"
+#include "module/renderer.h"
 #include "module/rendererdesc.h"
 
 #include <d3dx9.h>
@@ -45,11 +45,7 @@ public:
     }
 
     IRendererDesc* createRendererDesc() override {
-        try {
-            return new CRendererDesc;
-        } catch (const std::exception&) {
-            return nullptr;
-        }
+        return orNull([] { return new CRendererDesc; });
     }
 };
 

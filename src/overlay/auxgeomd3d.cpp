@@ -93,7 +93,7 @@ void ShapeMesh::drawLit(CDrawing& drawing, const ColorRGB& ambient, const CMatri
                         const ColorRGB& color, bool wireframe) {
     IDirect3DDevice9& device = drawing.device();
     const ScopedStates states(device, cullMode_, wireframe);
-    const InternalResources& internals = drawing.shapes().internals();
+    const InternalResources& internals = drawing.shapes().core().internals();
     device.SetVertexShader(internals.litDirectional());
     setVertexShaderMatrix(device, drawing.projectionOf(world));
     setLitDirConstants(device, ambient, color, direction);

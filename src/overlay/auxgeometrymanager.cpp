@@ -51,7 +51,7 @@ private:
 
 // The host gets null where something cannot be created. Only a lack of memory goes on to it.
 template <typename Create>
-auto orNull(Create&& create) -> decltype(create()) {
+auto shapeOrNull(Create&& create) -> decltype(create()) {
     try {
         return create();
     } catch (const std::runtime_error&) {
@@ -95,8 +95,8 @@ void addCircle(CEdgeMeshBuilder& builder, float radius, uint32_t segments, float
 template <typename Create>
 ComPtr<ID3DXMesh> CAuxGeometryManager::callD3DX(CreationSite site, Create&& create) {
     ComPtr<ID3DXMesh> mesh;
-    const HRESULT result = device_.createWithRecovery(RendererDevice::Recovery::retry, site,
-                                                      [&] { return create(device_.device(), mesh.put()); });
+    const HRESULT result = core_.createWithRecovery(RendererDevice::Recovery::retry, site,
+                                                    [&] { return create(core_.device(), mesh.put()); });
     if (FAILED(result)) throw std::runtime_error("can't create mesh");
     return mesh;
 }
@@ -129,7 +129,7 @@ ComPtr<ID3DXMesh> CAuxGeometryManager::createMesh(CreationSite site, const Shape
 }
 
 IAuxGeomSphere* CAuxGeometryManager::createSphere(float radius, uint32_t tessellation) {
-    return orNull([&] {
+    return shapeOrNull([&] {
         return new CAuxGeomSphere(
             *this, callD3DX({"auxgeomsphere", 16}, [&](IDirect3DDevice9* device, ID3DXMesh** mesh) {
                 return D3DXCreateSphere(device, radius, tessellation, tessellation, mesh, nullptr);
@@ -143,7 +143,7 @@ IAuxGeometry* CAuxGeometryManager::unitSphere() {
 }
 
 IAuxGeomBox* CAuxGeometryManager::createBox(const CVector3& halfExtents) {
-    return orNull([&] {
+    return shapeOrNull([&] {
         return new CAuxGeomD3D<IAuxGeomBox>(
             callD3DX({"auxgeombox", 8}, [&](IDirect3DDevice9* device, ID3DXMesh** mesh) {
                 return D3DXCreateBox(device, 2 * halfExtents.x, 2 * halfExtents.y, 2 * halfExtents.z, mesh, nullptr);
@@ -152,7 +152,7 @@ IAuxGeomBox* CAuxGeometryManager::createBox(const CVector3& halfExtents) {
 }
 
 IAuxGeomCylinder* CAuxGeometryManager::createCylinder(float length, float startRadius, float endRadius) {
-    return orNull([&] {
+    return shapeOrNull([&] {
         return new CAuxGeomD3D<IAuxGeomCylinder>(
             callD3DX({"auxgeomcylinder", 9}, [&](IDirect3DDevice9* device, ID3DXMesh** mesh) {
                 return D3DXCreateCylinder(device, startRadius, endRadius, length, 8, 1, mesh, nullptr);
@@ -161,7 +161,7 @@ IAuxGeomCylinder* CAuxGeometryManager::createCylinder(float length, float startR
 }
 
 IAuxGeomCapsule* CAuxGeometryManager::createCapsule(float radius, float length, uint32_t tessellation) {
-    return orNull([&] {
+    return shapeOrNull([&] {
         const ComPtr<ID3DXMesh> sphere =
             callD3DX({"auxgeomcapsule", 12}, [&](IDirect3DDevice9* device, ID3DXMesh** mesh) {
                 return D3DXCreateSphere(device, radius, tessellation, tessellation, mesh, nullptr);
@@ -173,7 +173,7 @@ IAuxGeomCapsule* CAuxGeometryManager::createCapsule(float radius, float length, 
 
 IAuxGeomArrow* CAuxGeometryManager::createArrow(float shaftLength, float shaftWidth, float headLength, float headWidth,
                                                 bool centered) {
-    return orNull([&] {
+    return shapeOrNull([&] {
         const ComPtr<ID3DXMesh> shaft = callD3DX({"auxgeomarrow", 11}, [&](IDirect3DDevice9* device, ID3DXMesh** mesh) {
             return D3DXCreateBox(device, shaftWidth, shaftWidth, shaftLength, mesh, nullptr);
         });
@@ -192,7 +192,7 @@ IAuxGeomArrow* CAuxGeometryManager::createArrow(float shaftLength, float shaftWi
 
 IAuxGeomMesh* CAuxGeometryManager::createFlatMesh(std::span<const CVector3> corners,
                                                   std::span<const uint32_t> groupSizes) {
-    return orNull([&] {
+    return shapeOrNull([&] {
         return new CAuxGeomD3D<IAuxGeomMesh>(createMesh({"auxgeommesh", 53}, makeFlatMesh(corners), groupSizes));
     });
 }
@@ -252,8 +252,9 @@ IAuxGeometryEdges* CAuxGeometryManager::createEdges(uint32_t pointCount, const C
                                                     uint32_t groupCount, const uint32_t* groupSizes) {
     const std::span groups(groupSizes, groupCount);
     const size_t edgeCount = std::accumulate(groups.begin(), groups.end(), size_t{0});
-    return orNull([&] {
-        return new CAuxGeomEdges(vertexBuffers_, indexBuffers_, {points, pointCount}, {edges, edgeCount * 2}, groups);
+    return shapeOrNull([&] {
+        return new CAuxGeomEdges(core_.vertexBuffers(), core_.indexBuffers(), {points, pointCount},
+                                 {edges, edgeCount * 2}, groups);
     });
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/rendererdevice.h"
+#include "core/core.h"
 #include "norvane/auxgeometry.h"
 #include "overlay/shapegeometry.h"
 
@@ -8,23 +8,13 @@
 
 namespace renderer {
 
-class CIBManager;
 class CTextureLibrary;
-class CVBManager;
-class InternalResources;
 
 class CAuxGeometryManager final : public IAuxGeometryManager {
 public:
-    CAuxGeometryManager(RendererDevice& device, InternalResources& internals, CVBManager& vertexBuffers,
-                        CIBManager& indexBuffers, CTextureLibrary& textures)
-        : device_(device),
-          internals_(internals),
-          vertexBuffers_(vertexBuffers),
-          indexBuffers_(indexBuffers),
-          textures_(textures) {}
+    CAuxGeometryManager(Core& core, CTextureLibrary& textures) : core_(core), textures_(textures) {}
 
-    RendererDevice& device() const { return device_; }
-    InternalResources& internals() const { return internals_; }
+    Core& core() const { return core_; }
 
     void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
     IAuxGeomSphere* createSphere(float radius, uint32_t tessellation) override;
@@ -59,10 +49,7 @@ private:
                                  std::span<const uint32_t> groupSizes = {});
     IAuxGeomMesh* createFlatMesh(std::span<const CVector3> corners, std::span<const uint32_t> groupSizes = {});
 
-    RendererDevice& device_;
-    InternalResources& internals_;
-    CVBManager& vertexBuffers_;
-    CIBManager& indexBuffers_;
+    Core& core_;
     CTextureLibrary& textures_;
     ReleasePtr<IAuxGeometry> unitSphere_;
 };

@@ -32,8 +32,8 @@ uint32_t kerningKey(WChar left, WChar right) {
 }  // namespace
 
 CBitmapFont::CBitmapFont(CFontRegistry& registry, const WText& name)
-    : CFontBase(registry.textures(), registry.quads(), registry.internals()), registry_(&registry) {
-    const ReleasePtr<IVfsReader> file(registry.textures().vfs().openReader((u"font/" + name).c_str()));
+    : CFontBase(registry.textures()), registry_(&registry) {
+    const ReleasePtr<IVfsReader> file(registry.textures().core().vfs().openReader((u"font/" + name).c_str()));
     if (!file) throw std::runtime_error("can't open font");
     try {
         load(fileToMemory(*file));

@@ -1,6 +1,5 @@
 #include "overlay/drawing.h"
 
-#include "core/internalresources.h"
 #include "core/scopedrenderstate.h"
 #include "geomath/viewfrustum.h"
 #include "norvane/camera.h"
@@ -20,8 +19,7 @@ public:
 
 }  // namespace
 
-CDrawing::CDrawing(IRenderer* renderer, CAuxGeometryManager& shapes, ICamera& camera)
-    : renderer_(renderer), shapes_(shapes), device_(*shapes.device().device()) {
+CDrawing::CDrawing(CAuxGeometryManager& shapes, ICamera& camera) : shapes_(shapes), device_(*shapes.core().device()) {
     camera.getViewProjection(&viewProjection_);
     CMatrix view;
     camera.getViewMatrix(&view);
@@ -36,11 +34,15 @@ CMatrix4 CDrawing::projectionOf(const CMatrix& world) const {
     return multiplyMatrix4(expandAffineMatrix(world), viewProjection_);
 }
 
+IRenderer* CDrawing::getRenderer() {
+    return shapes_.core().renderer();
+}
+
 void CDrawing::useColor(const CMatrix& world, const ColorRGB& color) {
     const float opaque[] = {color.r, color.g, color.b, 1};
-    device_.SetVertexShader(shapes_.internals().simpleTransform());
+    device_.SetVertexShader(shapes_.core().internals().simpleTransform());
     setVertexShaderMatrix(device_, projectionOf(world));
-    device_.SetPixelShader(shapes_.internals().simpleColor());
+    device_.SetPixelShader(shapes_.core().internals().simpleColor());
     device_.SetPixelShaderConstantF(0, opaque, 1);
 }
 

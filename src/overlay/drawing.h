@@ -13,7 +13,7 @@ struct ICamera;
 
 class CDrawing final : public IDrawing {
 public:
-    CDrawing(IRenderer* renderer, CAuxGeometryManager& shapes, ICamera& camera);
+    CDrawing(CAuxGeometryManager& shapes, ICamera& camera);
 
     // Shaders for positions in the space of `world`, drawn in one colour.
     void useColor(const CMatrix& world, const ColorRGB& color);
@@ -23,7 +23,7 @@ public:
     const CAuxGeometryManager& shapes() const { return shapes_; }
 
     void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
-    IRenderer* getRenderer() override { return renderer_; }
+    IRenderer* getRenderer() override;
     const CViewFrustum* getViewFrustum() override { return &viewFrustum_; }
     void drawPoint(const CVector3& point, const ColorRGB& color, DepthMode depth) override;
     void drawPoints(const CVector3* points, uint32_t count, const ColorRGB& color, DepthMode depth) override;
@@ -42,7 +42,6 @@ private:
     void drawPrimitives(D3DPRIMITIVETYPE type, const CVector3* points, uint32_t count, const ColorRGB& color,
                         DepthMode depth, bool wireframe = false);
 
-    IRenderer* renderer_;
     CAuxGeometryManager& shapes_;
     IDirect3DDevice9& device_;
     CMatrix4 viewProjection_;

@@ -1,7 +1,6 @@
 #include "overlay/drawing2d.h"
 
 #include "core/defaultstates.h"
-#include "core/internalresources.h"
 #include "core/scopedrenderstate.h"
 #include "foundation/colors.h"
 #include "textures/renderimage.h"
@@ -79,8 +78,7 @@ RectF toRectF(const RectFloat& rect) {
 
 }  // namespace
 
-CDrawing2D::CDrawing2D(RendererDevice& device, ScreenQuads& quads, InternalResources& internals)
-    : device_(device), quads_(quads), internals_(internals), line_(createLine(device)), registration_(device, this) {}
+CDrawing2D::CDrawing2D(Core& core) : core_(core), line_(createLine(core)), registration_(core, this) {}
 
 void* CDrawing2D::query(uint32_t wanted) {
     if (wanted == IDrawing2D::id) return static_cast<IDrawing2D*>(this);
@@ -94,13 +92,13 @@ void CDrawing2D::clear(const ColorRGB& color) {
 }
 
 void CDrawing2D::fillRect(const Rect& rect, const ColorRGB& color) {
-    const Rect all = device_.getTargetArea();
+    const Rect all = core_.getTargetArea();
     const RECT area = {std::max(rect.left, 0), std::max(rect.top, 0), std::min(rect.right, all.right),
                        std::min(rect.bottom, all.bottom)};
     if (area.left >= area.right || area.top >= area.bottom) return;
     ComPtr<IDirect3DSurface9> target;
-    device_.device()->GetRenderTarget(0, target.put());
-    device_.device()->ColorFill(target.get(), &area, toARGB(color));
+    core_.device()->GetRenderTarget(0, target.put());
+    core_.device()->ColorFill(target.get(), &area, toARGB(color));
 }
 
 void CDrawing2D::drawImageF(IImage* image, const RectFloat& destination, const RectFloat& source) {
@@ -133,7 +131,7 @@ void CDrawing2D::drawPart(IImage* image, const RectF* destination, const RectF* 
     const auto x = static_cast<float>(position.x), y = static_cast<float>(position.y);
     const RectF ownSize(x, y, x + whole.right, y + whole.bottom);
 
-    IDirect3DDevice9& device = *device_.device();
+    IDirect3DDevice9& device = *core_.device();
     const ScopedRenderState culling(device, D3DRS_CULLMODE, D3DCULL_NONE, D3DCULL_CCW);
     const ScopedRenderState depth(device, D3DRS_ZENABLE, FALSE, TRUE);
     const bool blended = image->hasAlpha();
@@ -143,11 +141,11 @@ void CDrawing2D::drawPart(IImage* image, const RectF* destination, const RectF* 
     const RectF part = source ? *source : whole;
     const auto within = [](float a, float b, float size) { return std::min(a, b) >= 0 && std::max(a, b) <= size; };
     const bool repeats = !within(part.left, part.right, whole.right) || !within(part.top, part.bottom, whole.bottom);
-    const ScopedSampling sampling(device_, !repeats);
-    device.SetPixelShader(internals_.textureColor());
+    const ScopedSampling sampling(core_, !repeats);
+    device.SetPixelShader(core_.internals().textureColor());
     device.SetTexture(0, texture.get());
-    if (quads_.fillTexturedQuad({destination ? *destination : ownSize, part, {desc.Width, desc.Height}})) {
-        quads_.draw();
+    if (core_.quads().fillTexturedQuad({destination ? *destination : ownSize, part, {desc.Width, desc.Height}})) {
+        core_.quads().draw();
     }
 }
 

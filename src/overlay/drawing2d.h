@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/screenquads.h"
+#include "core/core.h"
 #include "norvane/drawing2d.h"
 
 #include <d3dx9.h>
@@ -10,7 +10,7 @@ namespace renderer {
 class CDrawing2D final : public IDrawing2D, public IDiscardable {
 public:
     // Throws std::runtime_error.
-    CDrawing2D(RendererDevice& device, ScreenQuads& quads, InternalResources& internals);
+    explicit CDrawing2D(Core& core);
 
     void* query(uint32_t wanted) override;
     void clear(const ColorRGB& color) override;
@@ -32,9 +32,7 @@ private:
     // `source` null means all of it; `destination` null means its size at `position`.
     void drawPart(IImage* image, const RectF* destination, const RectF* source, const Point& position = {});
 
-    RendererDevice& device_;
-    ScreenQuads& quads_;
-    InternalResources& internals_;
+    Core& core_;
     ComPtr<ID3DXLine> line_;
     std::vector<D3DXVECTOR2> points_;
     DiscardableRegistration registration_;

@@ -1,6 +1,5 @@
 #include "overlay/fontbase.h"
 
-#include "core/internalresources.h"
 #include "textures/texturemanager.h"
 
 #include <cstring>
@@ -14,8 +13,7 @@ constexpr size_t longestRun = 64;
 
 }  // namespace
 
-CFontBase::CFontBase(CTextureManager& textures, ScreenQuads& quads, InternalResources& internals)
-    : textures_(textures), device_(textures.device()), quads_(quads), internals_(internals) {}
+CFontBase::CFontBase(CTextureManager& textures) : textures_(textures), core_(textures.core()) {}
 
 void CFontBase::stopDrawing() {
     texture_ = nullptr;
@@ -23,7 +21,7 @@ void CFontBase::stopDrawing() {
 }
 
 void CFontBase::createGlyphCache(uint32_t widestGlyph, uint32_t totalWidth) {
-    const Capabilities& capabilities = device_.capabilities();
+    const Capabilities& capabilities = core_.capabilities();
     D3DFORMAT format = D3DFMT_A8R8G8B8;
     bytesPerTexel_ = 4;
     if (capabilities.p8Texture && capabilities.alphaPalettes) {
@@ -90,10 +88,10 @@ void CFontBase::drawText(int32_t x, int32_t y, const WChar* text, Rect* drawn, c
         return;
     }
     ++useStamp_;
-    IDirect3DDevice9& device = *device_.device();
-    const ScopedStateGroup states(device_.stateBlocks(), StateGroup::text);
+    IDirect3DDevice9& device = *core_.device();
+    const ScopedStateGroup states(core_.stateBlocks(), StateGroup::text);
     const bool modulated = color != ColorRGBA();
-    device.SetPixelShader(modulated ? internals_.textureColorModulate() : internals_.textureColor());
+    device.SetPixelShader(modulated ? core_.internals().textureColorModulate() : core_.internals().textureColor());
     if (modulated) device.SetPixelShaderConstantF(0, &color.r, 1);
     device.SetTexture(0, texture_);
 
@@ -113,13 +111,13 @@ CFontBase::Pen CFontBase::drawRun(std::u16string_view run, Pen pen, Pen corner, 
         rows_.clear();
         ensureGlyphsCached(run);  // what still finds no room is left out
     }
-    QuadVertex* vertices = quads_.lockQuadVertices(static_cast<uint32_t>(run.size() * 6));
+    QuadVertex* vertices = core_.quads().lockQuadVertices(static_cast<uint32_t>(run.size() * 6));
     const uint32_t quads = writeQuads(run, pen, corner, widest, vertices);
-    if (vertices) quads_.unlockQuadBuffer();
+    if (vertices) core_.quads().unlockQuadBuffer();
     if (quads == 0) return pen;
-    quads_.bindQuadBuffer();
-    device_.device()->SetVertexDeclaration(quads_.declaration());
-    device_.device()->DrawPrimitive(D3DPT_TRIANGLELIST, 0, quads * 2);
+    core_.quads().bindQuadBuffer();
+    core_.device()->SetVertexDeclaration(core_.quads().declaration());
+    core_.device()->DrawPrimitive(D3DPT_TRIANGLELIST, 0, quads * 2);
     return pen;
 }
 

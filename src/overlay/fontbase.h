@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/screenquads.h"
+#include "core/core.h"
 #include "norvane/font.h"
 #include "overlay/glyphrows.h"
 #include "textures/texturebase.h"
@@ -8,7 +8,6 @@
 namespace renderer {
 
 class CTextureManager;
-class InternalResources;
 
 // Text from glyph bitmaps: measures it, lays it out, and draws it from a texture that holds the glyphs in use. The
 // bitmaps come from the class that derives from it.
@@ -29,7 +28,7 @@ protected:
         int32_t advance;
     };
 
-    CFontBase(CTextureManager& textures, ScreenQuads& quads, InternalResources& internals);
+    explicit CFontBase(CTextureManager& textures);
 
     // For a font that outlives the renderer.
     void stopDrawing();
@@ -60,9 +59,7 @@ private:
     bool addGlyphs(std::u16string_view glyphs, std::u16string_view run);
 
     CTextureManager& textures_;
-    RendererDevice& device_;
-    ScreenQuads& quads_;
-    InternalResources& internals_;
+    Core& core_;
     TexturePtr cache_;
     IDirect3DTexture9* texture_ = nullptr;  // of `cache_`
     uint32_t textureWidth_ = 0, textureHeight_ = 0;

@@ -27,11 +27,7 @@ CBitmapFont* CFontRegistry::loadBitmapFont(const WText& name) {
 }
 
 CWindowsFont* CFontRegistry::createWindowsFont(const std::string& face, uint32_t size, bool bold, bool italic) {
-    try {
-        return share(*this, windowsFonts_, WindowsFontKey{face, size, bold, italic});
-    } catch (const std::exception&) {
-        return nullptr;
-    }
+    return share(*this, windowsFonts_, WindowsFontKey{face, size, bold, italic});
 }
 
 void CFontRegistry::remove(CBitmapFont& font) {

@@ -11,28 +11,23 @@ namespace renderer {
 // leave the registry with their last release; those that outlive it draw nothing any more.
 class CFontRegistry {
 public:
-    CFontRegistry(CTextureManager& textures, ScreenQuads& quads, InternalResources& internals)
-        : textures_(textures), quads_(quads), internals_(internals) {}
+    explicit CFontRegistry(CTextureManager& textures) : textures_(textures) {}
     ~CFontRegistry();
     CFontRegistry(const CFontRegistry&) = delete;
     CFontRegistry& operator=(const CFontRegistry&) = delete;
 
     // From the folder "font/". Throws std::exception when the file is missing or damaged.
     CBitmapFont* loadBitmapFont(const WText& name);
-    // Null when it cannot be created.
+    // Throws CWindowsFont::InitError.
     CWindowsFont* createWindowsFont(const std::string& face, uint32_t size, bool bold, bool italic);
 
     void remove(CBitmapFont& font);
     void remove(CWindowsFont& font);
 
     CTextureManager& textures() const { return textures_; }
-    ScreenQuads& quads() const { return quads_; }
-    InternalResources& internals() const { return internals_; }
 
 private:
     CTextureManager& textures_;
-    ScreenQuads& quads_;
-    InternalResources& internals_;
     std::map<WText, CBitmapFont*> bitmapFonts_;
     std::map<WindowsFontKey, CWindowsFont*> windowsFonts_;
 };

@@ -30,11 +30,11 @@ bool WindowsFontKey::operator<(const WindowsFontKey& other) const {
 }
 
 CWindowsFont::CWindowsFont(CFontRegistry& registry, const WindowsFontKey& key) : registry_(&registry) {
-    const HRESULT result = D3DXCreateFontA(registry.textures().device().device(), static_cast<INT>(key.size), 0,
+    const HRESULT result = D3DXCreateFontA(registry.textures().core().device(), static_cast<INT>(key.size), 0,
                                            key.bold ? FW_BOLD : FW_NORMAL, 1, key.italic, DEFAULT_CHARSET,
                                            OUT_DEFAULT_PRECIS, ANTIALIASED_QUALITY, 0, key.face.c_str(), font_.put());
     if (FAILED(result)) throw InitError();
-    registration_.emplace(registry.textures().device(), this);
+    registration_.emplace(registry.textures().core(), this);
 }
 
 void* CWindowsFont::query(uint32_t wanted) {

@@ -123,8 +123,12 @@ void removeCaches(IVfs& vfs) {
     if (const ReleasePtr<IVfsWriter> version{vfs.openWriter(versionFile)}) memoryToFile(*version, shaderVersion);
 }
 
-std::filesystem::path cacheFolder(IVfs& vfs) {
-    return nativePathOf(vfs, u"cache");
+std::unique_ptr<platform::FileLock> lockCaches(IVfs& vfs) {
+    const std::filesystem::path folder = nativePathOf(vfs, u"cache");
+    // When it cannot be made, the first cache says so.
+    std::error_code ignored;
+    std::filesystem::create_directories(folder, ignored);
+    return std::make_unique<platform::FileLock>(folder);
 }
 
 }  // namespace renderer

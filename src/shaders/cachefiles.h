@@ -3,7 +3,6 @@
 #include "foundation/binarystreams.h"
 #include "norvane/host.h"
 
-#include <filesystem>
 #include <functional>
 #include <memory>
 #include <stdexcept>
@@ -68,8 +67,8 @@ private:
 bool areCachesValid(IVfs& vfs);
 void removeCaches(IVfs& vfs);
 
-// Empty where the host has no folders. Who may be the first to open a cache holds the lock of this folder: of two
-// renderers that create it together, one would empty the files that the other already fills.
-std::filesystem::path cacheFolder(IVfs& vfs);
+// Who may be the first to open a cache holds this lock of their folder: of two renderers that create it together, one
+// would empty the files that the other already fills.
+std::unique_ptr<platform::FileLock> lockCaches(IVfs& vfs);
 
 }  // namespace renderer

@@ -37,7 +37,7 @@ public:
         bool isVolumeOrCubeSampler() const { return type > D3DXPT_SAMPLER2D; }
     };
 
-    // `level` says which database the shader belongs to: CRenderer::vertexShaders and pixelShaders.
+    // `level` says which database the shader belongs to: Shaders::vertexShaders and pixelShaders.
     struct ChosenProfile {
         const char* name;
         uint8_t level;

@@ -1,16 +1,7 @@
 #include "shaders/shaderinspection.h"
 
-#include "core/profile.h"
-#include "core/renderer.h"
 #include "foundation/values.h"
-#include "shaders/cachefiles.h"
 #include "shaders/cachekeys.h"
-#include "shaders/effectscache.h"
-#include "shaders/shadercompiler.h"
-#include "shaders/shaderdatabase.h"
-#include "shaders/staticshaders.h"
-
-#include <system.h>
 
 namespace renderer {
 
@@ -31,22 +22,6 @@ template <size_t size>
 const char* nameOf(const CEffectDescription& key, const char* const (&names)[size]) {
     const auto code = key.readCodeField();
     return code && *code < size ? names[*code] : nullptr;
-}
-
-void assign(ISafeString* result, const std::string& text) {
-    result->assign(text.data(), static_cast<uint32_t>(text.size()));
-}
-
-// The enumerator of a cache that `find` gives; null without one, and when its files cannot be read.
-template <typename Find>
-auto enumerate(const RendererDevice& device, Find&& find) -> decltype(find()->enumerate().release()) {
-    try {
-        auto* cache = find();
-        return cache ? cache->enumerate().release() : nullptr;
-    } catch (const std::runtime_error& error) {
-        device.log(error.what(), LogLevel::error);
-        return nullptr;
-    }
 }
 
 }  // namespace
@@ -97,72 +72,6 @@ std::optional<std::string> describeEffectKey(std::string_view text, const Effect
     if (*options & 1) add("Distance to alpha", "");
     if (*options & 2) add("Rendering of back side", "");
     return result;
-}
-
-// The renderer's operations
-
-bool CRenderer::describeEffect(const char* key, ISafeString* text) {
-    const auto description = describeEffectKey(key, effectNames_);
-    if (description) assign(text, *description);
-    return description.has_value();
-}
-
-CDBEffects* CRenderer::getEffectsDB(uint32_t cacheIndex) {
-    if (cacheIndex >= effectCaches_.size()) return nullptr;
-    std::unique_ptr<CDBEffects>& cache = effectCaches_[cacheIndex];
-    if (!cache) cache = std::make_unique<CDBEffects>(*this, vfs(), getAllProfiles()[cacheIndex].shortName());
-    return cache.get();
-}
-
-IDBEffectEnum* CRenderer::createEffectEnumerator(uint8_t cacheIndex) {
-    return enumerate(*this, [&] {
-        const platform::FileLock lock(cacheFolder(vfs()));  // that of another profile may be new
-        return getEffectsDB(cacheIndex);
-    });
-}
-
-ShaderDatabase* CRenderer::shaderDatabase(uint32_t kind) {
-    if (kind < vertexShaders_.size()) return vertexShaders_[kind].get();
-    kind -= static_cast<uint32_t>(vertexShaders_.size());
-    return kind < pixelShaders_.size() ? pixelShaders_[kind].get() : nullptr;
-}
-
-IDBShaderEnum* CRenderer::createShaderEnumerator(uint32_t kind) {
-    return enumerate(*this, [&] { return shaderDatabase(kind); });
-}
-
-void CRenderer::disassembleCachedShader(uint32_t kind, uint32_t index, bool colorCode, ISafeString* text) {
-    ShaderDatabase* database = shaderDatabase(kind);
-    const std::vector<DWORD> code = database ? database->readCode(index + 1) : std::vector<DWORD>();
-    if (const auto assembly = disassembleShader(code, colorCode)) assign(text, *assembly);
-}
-
-uint32_t CRenderer::getStaticVertexShaderCount() {
-    return staticShaders().count(ShaderStage::vertex);
-}
-
-void CRenderer::getStaticVertexShaderName(uint32_t index, ISafeString* name) {
-    assign(name, staticShaders().getName(ShaderStage::vertex, index));
-}
-
-bool CRenderer::disassembleStaticVertexShader(uint32_t index, bool colorCode, ISafeString* text) {
-    const auto assembly = staticShaders().disassemble(ShaderStage::vertex, index, colorCode);
-    if (assembly) assign(text, *assembly);
-    return assembly.has_value();
-}
-
-uint32_t CRenderer::getStaticPixelShaderCount() {
-    return staticShaders().count(ShaderStage::pixel);
-}
-
-void CRenderer::getStaticPixelShaderName(uint32_t index, ISafeString* name) {
-    assign(name, staticShaders().getName(ShaderStage::pixel, index));
-}
-
-bool CRenderer::disassembleStaticPixelShader(uint32_t index, bool colorCode, ISafeString* text) {
-    const auto assembly = staticShaders().disassemble(ShaderStage::pixel, index, colorCode);
-    if (assembly) assign(text, *assembly);
-    return assembly.has_value();
 }
 
 }  // namespace renderer

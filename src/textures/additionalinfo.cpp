@@ -66,7 +66,7 @@ void CAdditionalInfo2D::readTexelsResized(float* texels, uint32_t width, uint32_
         return;
     }
 
-    RendererDevice& device = (*library_)->textures().device();
+    RendererDevice& device = (*library_)->textures().core();
     const auto create = [&](UINT columns, UINT rows, unsigned line) {
         ComPtr<IDirect3DSurface9> surface;
         device.createWithRecovery(RendererDevice::Recovery::retry, {"texturelibrary", line}, [&] {
@@ -138,7 +138,7 @@ ITexAdditionalInfo* CTexInfo::getAdditionalInfo() {
     if (type == TextureType::video) return nullptr;
     CTextureManager& textures = library.textures();
     try {
-        const std::optional<std::string> content = readFile(textures.vfs(), u"tex/" + name + u".tex");
+        const std::optional<std::string> content = readFile(textures.core().vfs(), u"tex/" + name + u".tex");
         if (!content) return nullptr;
         if (type == TextureType::animated) {
             const TexturePtr texture = textures.loadAnimatedTexture(name + u".tex", false);

@@ -106,7 +106,7 @@ void CTextureLibrary::removeTexture(uint64_t identifier) {
 // Files
 
 void CTextureLibrary::writeFiles(const CTexInfo& entry, const TextureFile& file) {
-    IVfs& files = textures_.vfs();
+    IVfs& files = textures_.core().vfs();
     if (!writeFile(files, u"tex/" + entry.name + u".tex", file.content)) throw write_error();
     // Rather no descriptor than one that would make another file than this.
     const WText descriptor = masterFile(entry.name, u".xml");
@@ -115,20 +115,21 @@ void CTextureLibrary::writeFiles(const CTexInfo& entry, const TextureFile& file)
 }
 
 void CTextureLibrary::deleteTextureFiles(const CTexInfo& entry) {
-    IVfs& files = textures_.vfs();
+    IVfs& files = textures_.core().vfs();
     if (entry.type != TextureType::video) files.remove((u"tex/" + entry.name + u".tex").c_str());
     files.remove(masterFile(entry.name, u".xml").c_str());
     files.remove(masterFile(entry.name, u"#desc.xml").c_str());
 }
 
 bool CTextureLibrary::writeMasterDesc(const CTexInfo& entry) {
-    return writeDocument(textures_.vfs(), masterFile(entry.name, u"#desc.xml"), describeTexture(entry, u"TexInfo"));
+    return writeDocument(textures_.core().vfs(), masterFile(entry.name, u"#desc.xml"),
+                         describeTexture(entry, u"TexInfo"));
 }
 
 // Masters
 
 void CTextureLibrary::recreateFromMasters() {
-    IVfs& files = textures_.vfs();
+    IVfs& files = textures_.core().vfs();
     const ReleasePtr<IVfsFileList> list(files.list(masterFolder, u"*#desc.xml"));
     if (!list) throw std::runtime_error("error getting list of files");
     for (uint32_t i = 0; i < list->count(); ++i) {
@@ -139,15 +140,15 @@ void CTextureLibrary::recreateFromMasters() {
         if (const auto root = readDocument(files, path))
             readTextureDecl(*root);
         else
-            textures_.device().log((files.exists(path.c_str()) ? "Invalid master texture desc-file: "
-                                                               : "Can't open master texture desc-file: ") +
-                                       wideToLatin1(name),
-                                   LogLevel::error);
+            textures_.core().log((files.exists(path.c_str()) ? "Invalid master texture desc-file: "
+                                                             : "Can't open master texture desc-file: ") +
+                                     wideToLatin1(name),
+                                 LogLevel::error);
     }
 }
 
 bool CTextureLibrary::rebuildFromMaster(uint64_t identifier) {
-    IVfs& files = textures_.vfs();
+    IVfs& files = textures_.core().vfs();
     const CTexInfo* entry = find(identifier);
     if (!entry || !builder_ || entry->type == TextureType::video) return false;
     const auto descriptor = readDocument(files, masterFile(entry->name, u".xml"));

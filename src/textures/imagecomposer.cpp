@@ -1,16 +1,12 @@
 #include "textures/imagecomposer.h"
 
 #include "core/profile.h"
-#include "core/renderer.h"
 #include "core/scopedrenderstate.h"
-#include "core/screenquads.h"
 #include "foundation/binarystreams.h"
 #include "foundation/bytebuffer.h"
 #include "foundation/errors.h"
 #include "foundation/streams.h"
-#include "shaders/customcache.h"
 #include "shaders/shadercompiler.h"
-#include "shaders/shaderdatabase.h"
 #include "textures/renderimage.h"
 
 #include <array>
@@ -126,15 +122,16 @@ ComposerShader generateComposerShader(const ComposerNodes& nodes) {
     return {std::move(code.text), std::move(values)};
 }
 
-CImageComposer::CImageComposer(CRenderer& renderer, const ComposerNodes& nodes)
-    : renderer_(renderer), vertices_(renderer.vertexBuffers().getDynamicRef(sizeof(Vertex) * std::size(triangles))) {
+CImageComposer::CImageComposer(Shaders& shaders, const ComposerNodes& nodes)
+    : shaders_(shaders),
+      vertices_(shaders.core().vertexBuffers().getDynamicRef(sizeof(Vertex) * std::size(triangles))) {
     CIDBuilder key;
-    key.appendRaw(renderer.getProfile().baseShortName());
+    key.appendRaw(shaders.core().getProfile().baseShortName());
     for (const auto& node : nodes) node->appendKey(key);
 
-    CDBCustom& cache = renderer.customCache();
+    CDBCustom& cache = shaders.customCache();
     if (const std::string* known = cache.find(cacheKind, key.text()); known && load(*known)) return;
-    renderer.log("New image composer shader: " + std::string(key.text()), LogLevel::statistics);
+    shaders.core().log("New image composer shader: " + std::string(key.text()), LogLevel::statistics);
     const std::string generated = write(generate(nodes));
     cache.replaceEntry(cacheKind, key.text(), generated);
     if (!load(generated)) throw std::runtime_error("can't generate shader");
@@ -149,13 +146,14 @@ CImageComposer::Record CImageComposer::generate(const ComposerNodes& nodes) {
     if (record.imageCount > mostImages) throw std::runtime_error("can't generate shader");
     for (const uint8_t image : values.images) record.imageMask |= 1u << image;
 
-    CShaderCompiler compiler(renderer_, renderer_.vfs());
-    const CProfile& profile = renderer_.getProfile();
+    Core& core = shaders_.core();
+    CShaderCompiler compiler(core, core.vfs());
+    const CProfile& profile = core.getProfile();
     const bool isPS30 = profile.allowsPS30();
     try {
         compiler.compileOrThrow(text, isPS30 ? "ps_3_0" : profile.pixelProfile2x());
     } catch (const CShaderCompiler::CompileError& error) {
-        renderer_.log(error.what(), LogLevel::shaderError);  // whoever writes library nodes needs to know
+        core.log(error.what(), LogLevel::shaderError);  // whoever writes library nodes needs to know
         throw std::runtime_error("can't generate shader");
     }
 
@@ -183,7 +181,7 @@ CImageComposer::Record CImageComposer::generate(const ComposerNodes& nodes) {
     record.program = std::move(program.bytes);
 
     record.shaderLevel = isPS30 ? 1 : 0;
-    renderer_.pixelShaders(record.shaderLevel).addShader(compiler.code(), &record.shader);
+    shaders_.pixelShaders(record.shaderLevel).addShader(compiler.code(), &record.shader);
     return record;
 }
 
@@ -240,7 +238,7 @@ bool CImageComposer::load(std::string_view bytes) {
         return false;
     }
     if (!isSound(record_)) return false;
-    shader_ = renderer_.pixelShaders(record_.shaderLevel).getShader(record_.shader);
+    shader_ = shaders_.pixelShaders(record_.shaderLevel).getShader(record_.shader);
     return shader_ != nullptr;
 }
 
@@ -258,7 +256,7 @@ void CImageComposer::renderRect(const Rect& rect, const IC_PARAMS& values, Blend
 
 void CImageComposer::render(const IC_PARAMS& values, BlendFactor source, BlendFactor destination,
                             BlendOperation operation, const IC_ROTATION* rotation) {
-    draw(RectF(renderer_.getTargetArea()), values, source, destination, operation, rotation);
+    draw(RectF(shaders_.core().getTargetArea()), values, source, destination, operation, rotation);
 }
 
 void CImageComposer::draw(const RectF& rect, const IC_PARAMS& values, BlendFactor source, BlendFactor destination,
@@ -276,7 +274,7 @@ void CImageComposer::draw(const RectF& rect, const IC_PARAMS& values, BlendFacto
         if (auto* picture = queryInterface<CRImageImpl>(values.images[image].image)) picture->prepare();
     }
 
-    IDirect3DDevice9& device = *renderer_.device();
+    IDirect3DDevice9& device = *shaders_.core().device();
     for (uint32_t left = program.readListByte(); left > 0; --left) {
         const float value = values.floats[program.readListByte()];
         setConstant(device, ShaderStage::pixel, program, value);

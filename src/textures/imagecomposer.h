@@ -1,13 +1,10 @@
 #pragma once
 
-#include "core/vertexbuffers.h"
 #include "norvane/imagecomposer.h"
+#include "shaders/shaders.h"
 #include "textures/composernodes.h"
 
 namespace renderer {
-
-class CRenderer;
-struct RectF;
 
 // What a graph is compiled from.
 struct ComposerShader {
@@ -21,7 +18,7 @@ ComposerShader generateComposerShader(const ComposerNodes& nodes);
 class CImageComposer final : public IImageComposer {
 public:
     // Throws std::runtime_error for nodes that make no shader.
-    CImageComposer(CRenderer& renderer, const ComposerNodes& nodes);
+    CImageComposer(Shaders& shaders, const ComposerNodes& nodes);
 
     // Whether the shader reads this image.
     bool usesImage(uint32_t image) const { return image < record_.imageCount && record_.imageMask >> image & 1; }
@@ -42,7 +39,7 @@ private:
     // of images and their numbers, the count of floats and for each its number and register list, the same for colours,
     // and the sampler lists of the images.
     struct Record {
-        uint8_t shaderLevel = 0;  // CRenderer::pixelShaders
+        uint8_t shaderLevel = 0;  // Shaders::pixelShaders
         uint32_t shader = 0;
         uint32_t floatCount = 0, colorCount = 0, imageCount = 0;
         uint32_t imageMask = 0;  // of the images that are read
@@ -57,7 +54,7 @@ private:
     void draw(const RectF& rect, const IC_PARAMS& values, BlendFactor source, BlendFactor destination,
               BlendOperation operation, const IC_ROTATION* rotation);
 
-    CRenderer& renderer_;
+    Shaders& shaders_;
     Record record_;
     ComPtr<IDirect3DPixelShader9> shader_;
     std::unique_ptr<CVBManager::CDynamicRef> vertices_;

@@ -1,6 +1,5 @@
 #include "textures/imagecomposerbuilder.h"
 
-#include "core/renderer.h"
 #include "foundation/errors.h"
 #include "foundation/text.h"
 #include "textures/imagecomposer.h"
@@ -25,7 +24,7 @@ uint8_t CImageComposerBuilder::addLibraryNode(const char* name, const IC_NODE_DE
         if (node >= nodes_.size()) return refuse("invalid node index in input #" + std::to_string(i));
         if (output >= nodes_[node]->getOutputCount()) return refuse("invalid pin index in input #" + std::to_string(i));
     }
-    std::unique_ptr<const CComposerNode> node = renderer_.composerLibrary().findNode(error, name, description);
+    std::unique_ptr<const CComposerNode> node = library_.findNode(error, name, description);
     if (!node) return refused;
     nodes_.push_back(std::move(node));
     return static_cast<uint8_t>(nodes_.size() - 1);
@@ -33,7 +32,7 @@ uint8_t CImageComposerBuilder::addLibraryNode(const char* name, const IC_NODE_DE
 
 IImageComposer* CImageComposerBuilder::build(ISafeStringW* error) {
     try {
-        return new CImageComposer(renderer_, nodes_);
+        return new CImageComposer(shaders_, nodes_);
     } catch (const std::exception& failure) {
         if (error) error->assign(errorTextToWide(failure).c_str());
         return nullptr;

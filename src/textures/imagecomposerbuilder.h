@@ -5,12 +5,14 @@
 
 namespace renderer {
 
-class CRenderer;
+class CImageComposerLibrary;
+class Shaders;
 
 // Collects the nodes of a graph for the host. What it builds does not need it any more.
 class CImageComposerBuilder final : public IImageComposerBuilder {
 public:
-    explicit CImageComposerBuilder(CRenderer& renderer) : renderer_(renderer) {}
+    CImageComposerBuilder(Shaders& shaders, const CImageComposerLibrary& library)
+        : shaders_(shaders), library_(library) {}
 
     const ComposerNodes& nodes() const { return nodes_; }
 
@@ -73,7 +75,8 @@ private:
 
     uint8_t add(Kind kind, std::initializer_list<uint8_t> parameters);
 
-    CRenderer& renderer_;
+    Shaders& shaders_;
+    const CImageComposerLibrary& library_;
     ComposerNodes nodes_;
 };
 

@@ -1,27 +1,24 @@
 #include "textures/movingtextures.h"
 
-#include "core/internalresources.h"
-#include "core/renderer.h"
 #include "core/rendertargetstate.h"
 #include "textures/imagecomposer.h"
 #include "textures/imagecomposerbuilder.h"
 
 namespace renderer {
 
-MovingTextureTools makeMovingTextureTools(CRenderer& renderer) {
+MovingTextureTools makeMovingTextureTools(Shaders& shaders, const CImageComposerLibrary& nodes) {
     MovingTextureTools tools;
-    tools.black = renderer.internals().black();
-    tools.renderer = &renderer;
+    tools.black = shaders.core().internals().black();
 
-    CImageComposerBuilder graph(renderer);
+    CImageComposerBuilder graph(shaders, nodes);
     graph.addYUV12Conversion(graph.addImage(0), 0);
-    tools.videoConversion.reset(new CImageComposer(renderer, graph.nodes()));
+    tools.videoConversion.reset(new CImageComposer(shaders, graph.nodes()));
 
     graph.clear();
     graph.addImage(0);
     graph.addImage(1);
     graph.addColorInterpolate(0, 0, 1, 0, 0);
-    tools.frameBlend.reset(new CImageComposer(renderer, graph.nodes()));
+    tools.frameBlend.reset(new CImageComposer(shaders, graph.nodes()));
     return tools;
 }
 

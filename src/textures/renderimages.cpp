@@ -80,7 +80,7 @@ void CRImageBase<Interface>::readAlpha(uint8_t* alpha, const Rect* area) {
         return;
 
     const auto width = static_cast<UINT>(part.right - part.left), height = static_cast<UINT>(part.bottom - part.top);
-    RendererDevice& device = (*manager_)->device();
+    RendererDevice& device = (*manager_)->core();
     const HRESULT created = device.createWithRecovery(RendererDevice::Recovery::retry, {"rimagebase", 78}, [&] {
         return device.device()->CreateOffscreenPlainSurface(width, height, D3DFMT_A8, D3DPOOL_SCRATCH, opacity.put(),
                                                             nullptr);
@@ -126,7 +126,7 @@ ComPtr<IDirect3DTexture9> CRImage::getD3DTexture() {
 
 CRImageCustom::CRImageCustom(CTextureManager& manager, uint32_t width, uint32_t height, bool alpha)
     : CRImageBase(manager),
-      texture_(createTexture(manager.device(), {"rimagecustom", 10}, width, height, 0, alpha, D3DPOOL_MANAGED)) {}
+      texture_(createTexture(manager.core(), {"rimagecustom", 10}, width, height, 0, alpha, D3DPOOL_MANAGED)) {}
 
 void* CRImageCustom::query(uint32_t wanted) {
     return wanted == IImageCustom::id ? static_cast<IImageCustom*>(this) : CRImageBase::query(wanted);
@@ -143,14 +143,14 @@ void CRImageCustom::unlock() {
     if (texture_) texture_->UnlockRect(0);
 }
 
-CRImageRT::CRImageRT(CTextureManager& manager, IRenderer* renderer, uint32_t width, uint32_t height, bool alpha)
+CRImageRT::CRImageRT(CTextureManager& manager, uint32_t width, uint32_t height, bool alpha)
     : CRImageBase(manager),
-      device_(manager.device()),
+      device_(manager.core()),
       width_(width),
       height_(height),
       alpha_(alpha),
       texture_(createContent({"rimagert", 16})),
-      target_(new CTargetSurface(device_, renderer)),
+      target_(new CTargetSurface(device_, manager.core().renderer())),
       contentLost_(!texture_),
       registration_(device_, this) {
     updateTarget();

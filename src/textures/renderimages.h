@@ -93,7 +93,7 @@ private:
 class CRImageRT final : public CRImageBase<IImageRT>, public IDiscardable {
 public:
     // Without a texture when the device refuses one. A lost device brings it when it is restored.
-    CRImageRT(CTextureManager& manager, IRenderer* renderer, uint32_t width, uint32_t height, bool alpha);
+    CRImageRT(CTextureManager& manager, uint32_t width, uint32_t height, bool alpha);
 
     void* query(uint32_t wanted) override;
     ComPtr<IDirect3DTexture9> getD3DTexture() override { return texture_; }

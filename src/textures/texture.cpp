@@ -49,7 +49,7 @@ void CTextureGeneric::prepare(TextureKind kind) {
     ComPtr<IDirect3DBaseTexture9>& form = forms_[static_cast<size_t>(kind)];
     if (form || !*manager_) return;
 
-    RendererDevice& device = (*manager_)->device();
+    RendererDevice& device = (*manager_)->core();
     const bool cube = kind == TextureKind::cube;
     device.log(std::string(cube ? "Generating cube '" : "Generating 2D '") + title_ + "' texture", LogLevel::setting);
     const auto create = [&](auto texture, uint32_t sides) {

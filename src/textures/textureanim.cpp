@@ -58,7 +58,7 @@ private:
 class CTextureAnim::CInstanceInterpolated final : public CInstance, public IDiscardable {
 public:
     explicit CInstanceInterpolated(CTextureAnim& texture)
-        : CInstance(texture), device_(manager()->device()), registration_(device_, this) {
+        : CInstance(texture), device_(manager()->core()), registration_(device_, this) {
         restore();
     }
 

@@ -34,9 +34,9 @@ CTextureLibrary::~CTextureLibrary() {
 }
 
 void CTextureLibrary::load() {
-    const RendererDevice& device = textures_.device();
+    const RendererDevice& device = textures_.core();
     device.log("Loading texture library...", LogLevel::information);
-    const std::optional<std::string> text = readFile(textures_.vfs(), libraryFile);
+    const std::optional<std::string> text = readFile(textures_.core().vfs(), libraryFile);
     if (!text) {
         device.log("Can't open texture library. Recreating from master textures...", LogLevel::setting);
         try {
@@ -63,7 +63,7 @@ void CTextureLibrary::load() {
 }
 
 void CTextureLibrary::readTextureDecl(const xml::CXmlNodeElement& element) {
-    const RendererDevice& device = textures_.device();
+    const RendererDevice& device = textures_.core();
     const WText* identifierText = element.findNamedEntry(u"ID");
     const WText* name = element.findNamedEntry(u"Filename");
     const WText* category = element.findNamedEntry(u"Category");
@@ -149,7 +149,7 @@ TexturePtr CTextureLibrary::getTexture(uint64_t identifier, bool fallback) {
     if (CTexInfo* entry = find(identifier)) return getTexture(*entry);
     if (!fallback) return {};
     if (identifier != 0)
-        textures_.device().log("Texture 'ID:" + uint64ToBase36(identifier) + "' was not found", LogLevel::error);
+        textures_.core().log("Texture 'ID:" + uint64ToBase36(identifier) + "' was not found", LogLevel::error);
     return TexturePtr(new CTextureLib(link_, identifier, TexturePtr(&textures_.invalidIdPlaceholder())));
 }
 
@@ -171,7 +171,7 @@ TexturePtr CTextureLibrary::loadTexture(const CTexInfo& entry, bool placeholder,
         default: texture = textures_.loadTextureFile(entry.name + u".tex", isPrivate);
     }
     if (texture || !placeholder) return texture;
-    textures_.device().log("Error loading texture \"" + wideToLatin1(entry.name) + "\"", LogLevel::error);
+    textures_.core().log("Error loading texture \"" + wideToLatin1(entry.name) + "\"", LogLevel::error);
     return TexturePtr(&textures_.textureNotFoundPlaceholder());
 }
 
@@ -228,7 +228,7 @@ bool CTextureLibrary::saveLibrary(bool writeDescriptions) {
 
     xml::CXmlDocumentData document{std::make_unique<xml::CXmlNodeElement>(u"Textures")};
     for (const auto& [identifier, entry] : entries_) document.root->appendChild(describeTexture(*entry, u"Texture"));
-    const ReleasePtr<IVfsWriter> file(textures_.vfs().openWriter(libraryFile));
+    const ReleasePtr<IVfsWriter> file(textures_.core().vfs().openWriter(libraryFile));
     if (!file) return false;
     try {
         memoryToFile(*file, xml::writeDocument(document));

@@ -26,13 +26,12 @@ uint32_t readQuality(IXmlReaderNode& configuration, const WChar* name, const cha
 
 }  // namespace
 
-CTextureManager::CTextureManager(RendererDevice& device, IVfs& vfs, IXmlReaderNode& configuration)
-    : device_(device),
-      vfs_(vfs),
+CTextureManager::CTextureManager(Core& core, IXmlReaderNode& configuration)
+    : core_(core),
       link_(std::make_shared<CTextureManager*>(this)),
       textureQuality_(readQuality(configuration, u"TextureQuality", "invalid value of TextureQuality")),
       lightmapQuality_(readQuality(configuration, u"LightmapQuality", "invalid value of LightmapQuality")),
-      procedural_(loadProceduralTextures(device, vfs)),
+      procedural_(loadProceduralTextures(core, core.vfs())),
       notFound_(createGenericTexture("Texture not found", green)),
       invalidId_(createGenericTexture("Invalid texture ID", magenta)),
       kindMismatch_{createGenericTexture("2D texture", magenta), createGenericTexture("Cube texture", magenta)} {}
@@ -58,7 +57,7 @@ TexturePtr CTextureManager::createDynamicTexture(uint32_t width, uint32_t height
 
 TexturePtr CTextureManager::createRaw(CreationSite site, const TextureForm& form) {
     ComPtr<IDirect3DTexture9> texture;
-    if (FAILED(device_.createTexture(RendererDevice::Recovery::final, site, form, texture))) return {};
+    if (FAILED(core_.createTexture(RendererDevice::Recovery::final, site, form, texture))) return {};
     TexturePtr object(new CTextureRaw(link_, ComPtr<IDirect3DBaseTexture9>(texture.get())));
     createdBytes_ += object->getMemorySize();
     return object;
@@ -87,14 +86,13 @@ ComPtr<IDirect3DBaseTexture9> CTextureManager::createFromImage(const Memory& mem
     const DWORD mipFilter = D3DX_SKIP_DDS_MIP_LEVELS(skipped, D3DX_FILTER_NONE);
 
     const auto load = [&](auto& texture, auto&& call) {
-        const HRESULT result =
-            device_.createWithRecovery(RendererDevice::Recovery::final, {"texturemanager", 200}, call);
+        const HRESULT result = core_.createWithRecovery(RendererDevice::Recovery::final, {"texturemanager", 200}, call);
         return FAILED(result) ? ComPtr<IDirect3DBaseTexture9>() : ComPtr<IDirect3DBaseTexture9>(texture.get());
     };
     if (info.ResourceType == D3DRTYPE_TEXTURE) {
         ComPtr<IDirect3DTexture9> texture;
         return load(texture, [&] {
-            return D3DXCreateTextureFromFileInMemoryEx(device_.device(), memory, size, width, height, levels, 0,
+            return D3DXCreateTextureFromFileInMemoryEx(core_.device(), memory, size, width, height, levels, 0,
                                                        D3DFMT_UNKNOWN, D3DPOOL_MANAGED, D3DX_FILTER_NONE, mipFilter, 0,
                                                        nullptr, nullptr, texture.put());
         });
@@ -102,7 +100,7 @@ ComPtr<IDirect3DBaseTexture9> CTextureManager::createFromImage(const Memory& mem
     if (info.ResourceType == D3DRTYPE_CUBETEXTURE) {
         ComPtr<IDirect3DCubeTexture9> texture;
         return load(texture, [&] {
-            return D3DXCreateCubeTextureFromFileInMemoryEx(device_.device(), memory, size, width, levels, 0,
+            return D3DXCreateCubeTextureFromFileInMemoryEx(core_.device(), memory, size, width, levels, 0,
                                                            D3DFMT_UNKNOWN, D3DPOOL_MANAGED, D3DX_FILTER_NONE, mipFilter,
                                                            0, nullptr, nullptr, texture.put());
         });
@@ -112,9 +110,9 @@ ComPtr<IDirect3DBaseTexture9> CTextureManager::createFromImage(const Memory& mem
 
 ComPtr<IDirect3DBaseTexture9> CTextureManager::readTextureFile(const WText& name) {
     const WText path = u"tex/" + name;
-    if (const ReleasePtr<IVfsMemory> whole{vfs_.readWhole(path.c_str())})
+    if (const ReleasePtr<IVfsMemory> whole{core_.vfs().readWhole(path.c_str())})
         return createTextureFromMemory(whole->data(), whole->size());
-    const ReleasePtr<IVfsReader> reader(vfs_.openReader(path.c_str()));
+    const ReleasePtr<IVfsReader> reader(core_.vfs().openReader(path.c_str()));
     if (!reader) return {};
     const uint32_t size = reader->size();
     const std::shared_ptr<uint8_t[]> bytes = std::make_shared_for_overwrite<uint8_t[]>(size);
@@ -141,7 +139,7 @@ TexturePtr CTextureManager::loadAnimatedTexture(const WText& name, bool isPrivat
     if (!isPrivate)
         if (const auto found = animated_.find(name); found != animated_.end()) return TexturePtr(found->second);
     try {
-        const std::optional<std::string> file = readFile(vfs_, u"tex/" + name);
+        const std::optional<std::string> file = readFile(core_.vfs(), u"tex/" + name);
         if (!file) return {};
         const ComPtr texture(new CTextureAnim(*this, *file, isPrivate ? WText() : name));
         if (!isPrivate) {
@@ -169,7 +167,7 @@ void CTextureManager::reloadTexture(const WText& name) {
             reload(*found->second, [&] { found->second->replace(std::move(content)); });
     if (const auto found = animated_.find(name); found != animated_.end()) {
         try {
-            if (const std::optional<std::string> file = readFile(vfs_, u"tex/" + name))
+            if (const std::optional<std::string> file = readFile(core_.vfs(), u"tex/" + name))
                 reload(*found->second, [&] { found->second->load(*file); });
         } catch (const std::runtime_error&) {
             // As for all others: what cannot be read changes nothing.
@@ -200,7 +198,7 @@ TexturePtr CTextureManager::getProceduralTexture(std::string_view name) {
     if (found == procedural_.end()) return {};
     ComPtr<CTextureProcedural>& texture = found->second.texture;
     if (!texture) {
-        texture = ComPtr(new CTextureProcedural(link_, createProceduralTexture(device_, vfs_, found->second)));
+        texture = ComPtr(new CTextureProcedural(link_, createProceduralTexture(core_, core_.vfs(), found->second)));
         proceduralBytes_ += texture->getMemorySize();
     }
     return TexturePtr(texture.get());

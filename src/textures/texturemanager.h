@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/rendererdevice.h"
+#include "core/core.h"
 #include "textures/movingtextures.h"
 #include "textures/proceduraltextures.h"
 
@@ -15,13 +15,12 @@ class CTextureAnim;
 class CTextureManager {
 public:
     // Throws std::runtime_error for a quality option that is no number, and without a list of procedural textures.
-    CTextureManager(RendererDevice& device, IVfs& vfs, IXmlReaderNode& configuration);
+    CTextureManager(Core& core, IXmlReaderNode& configuration);
     ~CTextureManager();
     CTextureManager(const CTextureManager&) = delete;
     CTextureManager& operator=(const CTextureManager&) = delete;
 
-    RendererDevice& device() const { return device_; }
-    IVfs& vfs() const { return vfs_; }
+    Core& core() const { return core_; }
     const TextureManagerLink& link() const { return link_; }
     // How many of the largest levels lightmap pages leave out.
     uint32_t lightmapQuality() const { return lightmapQuality_; }
@@ -74,8 +73,7 @@ private:
     void forget(std::unordered_map<WText, Texture*>& textures, Texture& texture);
     TexturePtr createRaw(CreationSite site, const TextureForm& form);
 
-    RendererDevice& device_;
-    IVfs& vfs_;
+    Core& core_;
     TextureManagerLink link_;
     uint32_t textureQuality_;
     uint32_t lightmapQuality_;

@@ -12,7 +12,7 @@ class CTextureVideo::CInstance final : public ITextureSource, public IDiscardabl
 public:
     CInstance(CTextureVideo& texture, CTextureManager& manager)
         : texture_(&texture),
-          device_(manager.device()),
+          device_(manager.core()),
           stream_(openStream(manager, texture.streamName_)),
           registration_(device_, this) {
         restore();
@@ -39,8 +39,7 @@ public:
 
 private:
     static ReleasePtr<IVideoStream> openStream(const CTextureManager& manager, const WText& name) {
-        IRenderer* renderer = manager.movingTools().renderer;
-        auto* videos = renderer ? queryInterface<IVideoHandler>(renderer->getHandler()) : nullptr;
+        auto* videos = queryInterface<IVideoHandler>(manager.core().getHandler());
         return ReleasePtr<IVideoStream>(videos ? videos->openStream(name.c_str()) : nullptr);
     }
     CTextureManager* manager() const { return *texture_->manager_; }

@@ -1,10 +1,11 @@
 #include "testhost.h"
 
-#include "core/renderer.h"
 #include "norvane/shaders.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 #include <system.h>
+#include <unistd.h>
 
 #include <future>
 
@@ -61,8 +62,8 @@ TEST(Renderer, LogsItsStartInOrder) {
     ASSERT_TRUE(renderer) << host.failure();
     size_t next = 0;
     for (const char* line : {"Renderer internal statistics:", "Vertex shader profile: vs_3_0", "HDR is disabled",
-                             "Effects profile: fx_3_0", "Number of init objects: 38", "Loading effect databases...",
-                             "Effect databases loaded"}) {
+                             "Effects profile: fx_3_0", "Number of init objects: 38", "Loading texture library...",
+                             "Loading effect databases...", "Effect databases loaded"}) {
         const auto& lines = host.logger.lines();
         while (next < lines.size() && lines[next].text != line) ++next;
         EXPECT_LT(next, lines.size()) << line << " is missing or too early";
@@ -147,8 +148,8 @@ TEST(Renderer, KeepsTheHostsObjectAndCallbacks) {
         renderer->addCallback(&a);
         renderer->removeCallback(&a);
         b.remove = renderer.get();
-        static_cast<CRenderer&>(*renderer).notifyCallbacks();
-        static_cast<CRenderer&>(*renderer).notifyCallbacks();
+        static_cast<CRenderer&>(*renderer).core().notifyCallbacks();
+        static_cast<CRenderer&>(*renderer).core().notifyCallbacks();
     }
     EXPECT_EQ(living, 0);
     EXPECT_EQ(calls, "baa");
@@ -208,4 +209,32 @@ TEST(Renderer, MakesCachesWhenNobodyElseDoes) {
     EXPECT_TRUE(waitsForOthers([&] {
         return ReleasePtr<IDBEffectEnum>(renderer->createEffectEnumerator(0)) != nullptr;
     })) << "the cache of a profile that nobody has used yet";
+}
+
+// At whatever creation of the start video memory runs out: the renderer opens all the same, or the process ends in the
+// way that hosts know.
+TEST(OutOfVideoMemory, AtAnyPointOfTheStartIsSurvivedOrReported) {
+    enum Outcome { survived, ended, wrong, enough };  // `ended` is what the renderer itself exits with
+    int outcomes[4] = {};
+    for (unsigned creation = 0; outcomes[enough] == 0; ++creation) {
+        const pid_t child = fork();
+        if (child == 0) {
+            std::freopen("/dev/null", "w", stderr);
+            TestHost host;
+            devicehooks::failCreations(devicehooks::Kind::any, 1, creation);
+            const TestRendererPtr renderer = host.createRenderer();
+            if (!renderer) _exit(wrong);
+            // Once the failure still waits, the start has no more creations to fail.
+            ComPtr<IDirect3DQuery9> query;
+            const HRESULT next = TestHost::device(*renderer)->CreateQuery(D3DQUERYTYPE_EVENT, query.put());
+            _exit(next == D3DERR_OUTOFVIDEOMEMORY ? enough : survived);
+        }
+        int status = 0;
+        waitpid(child, &status, 0);
+        ASSERT_TRUE(WIFEXITED(status)) << "creation " << creation << " ended in signal " << WTERMSIG(status);
+        ASSERT_NE(WEXITSTATUS(status), wrong) << "creation " << creation;
+        ++outcomes[WEXITSTATUS(status)];
+    }
+    EXPECT_GT(outcomes[survived], 0);
+    EXPECT_GT(outcomes[ended], 0);
 }

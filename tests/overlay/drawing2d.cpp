@@ -55,13 +55,13 @@ protected:
     Drawing2D() { kit.clear(ground); }
 
     OverlayKit kit;
-    CDrawing2D drawing{kit.device, kit.quads, kit.internals};
+    CDrawing2D& drawing = kit.overlay.drawing2D();
 };
 
 }  // namespace
 
 TEST_F(Drawing2D, CopiesImagesPixelByPixel) {
-    TestImage image(*kit.device.device(), 16, 9, false, texel);
+    TestImage image(*kit.core.device(), 16, 9, false, texel);
     drawing.drawImageAt(&image, {10, 20});
     drawing.drawImage(&image, {30, 4, 35, 10}, {3, 2, 8, 8});
     EXPECT_EQ(image.prepared, 2);
@@ -74,7 +74,7 @@ TEST_F(Drawing2D, CopiesImagesPixelByPixel) {
 }
 
 TEST_F(Drawing2D, ScalesFromTheFirstToTheLastTexel) {
-    TestImage image(*kit.device.device(), 4, 1, false, [](int x, int) { return 0xFF000000 | x * 0x3C; });
+    TestImage image(*kit.core.device(), 4, 1, false, [](int x, int) { return 0xFF000000 | x * 0x3C; });
     drawing.drawImageIn(&image, {5, 5, 18, 6});  // four pixels a texel
     const Picture picture = kit.picture();
     for (uint32_t x = 0; x < 13; ++x) {
@@ -83,8 +83,8 @@ TEST_F(Drawing2D, ScalesFromTheFirstToTheLastTexel) {
 }
 
 TEST_F(Drawing2D, ReadsBeyondAnImageOnlyWhenItIsAskedTo) {
-    TestImage image(*kit.device.device(), 32, 32, false, [](int x, int y) { return x < 16 && y < 16 ? 0u : ~0u; });
-    kit.device.device()->SetSamplerState(0, D3DSAMP_MIPFILTER, D3DTEXF_LINEAR);
+    TestImage image(*kit.core.device(), 32, 32, false, [](int x, int y) { return x < 16 && y < 16 ? 0u : ~0u; });
+    kit.core.device()->SetSamplerState(0, D3DSAMP_MIPFILTER, D3DTEXF_LINEAR);
     drawing.drawImageIn(&image, {0, 0, 6, 6});
     drawing.drawImage(&image, {0, 10, 8, 18}, {-8, -8, 0, 0});
     const Picture picture = kit.picture();
@@ -93,7 +93,7 @@ TEST_F(Drawing2D, ReadsBeyondAnImageOnlyWhenItIsAskedTo) {
 }
 
 TEST_F(Drawing2D, BlendsImagesWithAlphaAndPutsStatesBack) {
-    IDirect3DDevice9& device = *kit.device.device();
+    IDirect3DDevice9& device = *kit.core.device();
     TestImage image(device, 8, 8, true, [](int x, int) { return x < 4 ? 0x80FFFFFF : 0x00FFFFFF; });
     device.SetRenderState(D3DRS_ZENABLE, FALSE);
     drawing.drawImageAt(&image, {-4, 0});

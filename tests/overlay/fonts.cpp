@@ -63,7 +63,7 @@ struct FontKit : OverlayKit {
         return Font(registry->loadBitmapFont(u"test"));
     }
 
-    std::unique_ptr<CFontRegistry> registry = std::make_unique<CFontRegistry>(*textures, quads, internals);
+    std::unique_ptr<CFontRegistry> registry = std::make_unique<CFontRegistry>(textures.manager());
 };
 
 class BitmapFonts : public testing::Test {
@@ -198,7 +198,7 @@ TEST_F(BitmapFonts, RefuseDamagedFiles) {
 }
 
 TEST(WindowsFonts, AreSharedWhateverTheCaseOfTheirNames) {
-    const FontKit kit(TestDevice::recording());
+    const FontKit kit({.configuration = TestRooms::recording});
     CFontRegistry& registry = *kit.registry;
     const Font font(registry.createWindowsFont("Arial", 16, false, false));
     const Font same(registry.createWindowsFont("ARIAL", 16, false, false));
@@ -207,11 +207,11 @@ TEST(WindowsFonts, AreSharedWhateverTheCaseOfTheirNames) {
                            Font(registry.createWindowsFont("Arial", 16, false, true))};
     EXPECT_EQ(font, same);
     EXPECT_EQ(std::set<IFont*>({font.get(), others[0].get(), others[1].get(), others[2].get()}).size(), 4u);
-    EXPECT_EQ(registry.createWindowsFont("Arial", 0, false, false), nullptr);
+    EXPECT_THROW(registry.createWindowsFont("Arial", 0, false, false), CWindowsFont::InitError);
 }
 
 TEST(WindowsFonts, FollowTheDeviceAndTheRenderer) {
-    FontKit kit(TestDevice::recording());
+    FontKit kit({.configuration = TestRooms::recording});
     const Font font(kit.registry->createWindowsFont("Arial", 16, false, false));
     EXPECT_EQ(font->getLineHeight(), 16);
     TextSize size;
@@ -222,14 +222,14 @@ TEST(WindowsFonts, FollowTheDeviceAndTheRenderer) {
     EXPECT_EQ(drawn, (Rect{3, 4, 3 + size.width, 36}));
 
     const auto draws = [&] {
-        kit.device.takeCalls();
+        kit.takeCalls();
         font->drawTextInRect(0, 0, u"Word", {0, 0, 40, 40}, {1, 1, 1, 1});
-        return std::ranges::count_if(kit.device.takeCalls(),
+        return std::ranges::count_if(kit.takeCalls(),
                                      [](const std::string& call) { return call.starts_with("DrawPrimitive"); });
     };
     EXPECT_EQ(draws(), 1);
-    devicehooks::loseDevice(kit.device.device());
-    EXPECT_TRUE(kit.device.tryRestoreDevice());
+    devicehooks::loseDevice(kit.core.device());
+    EXPECT_TRUE(kit.core.tryRestoreDevice());
     EXPECT_EQ(draws(), 1);
 
     kit.registry.reset();
@@ -239,12 +239,12 @@ TEST(WindowsFonts, FollowTheDeviceAndTheRenderer) {
 
 // The sample font, made by tools/makefont.cpp.
 TEST(SampleFont, ShowsText) {
-    FontKit kit({}, 220, 96);
+    FontKit kit({.configuration = TestRooms::drawing, .display = {.width = 220, .height = 96}});
     std::ifstream sample(SAMPLE_DATA "/font/dejavu18", std::ios::binary);
     const Font font = kit.load({std::istreambuf_iterator<char>(sample), {}});
     kit.clear(0xFF203040);
     font->drawText(4, 4, u"Sphinx of black quartz,\njudge my vow: AVA 123?", nullptr, {1, 1, 1, 1});
-    CDrawing2D(kit.device, kit.quads, kit.internals).fillRect({0, 48, 220, 96}, {1, 1, 1});
+    kit.overlay.drawing2D().fillRect({0, 48, 220, 96}, {1, 1, 1});
     font->drawText(4, 52, u"Sphinx of black quartz,\njudge my vow: AVA 123?", nullptr, {0, 0, 0, 1});
     EXPECT_TRUE(matchesStored(kit.picture(), "samplefont", {.difference = 2}));
 }

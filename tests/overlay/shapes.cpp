@@ -2,11 +2,9 @@
 #include "geomath/edgemeshbuilder.h"
 #include "geomath/rotation.h"
 #include "mesh/adjacency.h"
-#include "overlay/auxgeometrymanager.h"
 #include "overlay/drawing.h"
 #include "overlay/overlaykit.h"
 #include "scene/testcamera.h"
-#include "textures/texturelibrary.h"
 
 using namespace renderer;
 
@@ -16,21 +14,26 @@ constexpr ColorRGB white = {1, 1, 1};
 
 class Shapes : public testing::Test {
 protected:
-    explicit Shapes(const RendererOptions& options = TestDevice::recording()) : kit(options, 240, 160) {
+    explicit Shapes(const char* configuration = TestRooms::recording)
+        : kit({.configuration = configuration,
+               .display = {.width = 240, .height = 160},
+               .files = {{"tex/library.xml", "<Textures><Texture ID='RS' Filename='cube'/></Textures>"}}}) {
+        kit.host.write("tex/cube.tex", kit.cubeImage(0xFF807F7D));  // of half brightness, number 1000
+
         const CVector3 eye = {2, 2.5f, -5}, forward = normalizeVector3(-eye);  // looks at the origin
         const CVector3 right = normalizeVector3(cross({0, 1, 0}, forward));
         const CMatrix3 axes = transposeMatrix3({{right, cross(forward, right), forward}});
         camera.setOrientation(matrixToQuat(axes), -transformDirection(eye, axes));
     }
 
-    ReleasePtr<CDrawing> startDrawing() { return ReleasePtr<CDrawing>(new CDrawing(nullptr, manager, camera)); }
+    ReleasePtr<CDrawing> startDrawing() { return ReleasePtr<CDrawing>(new CDrawing(manager, camera)); }
 
     // The drawing calls that reach the device.
     std::string drawsOf(const std::function<void()>& draw) {
-        kit.device.takeCalls();
+        kit.takeCalls();
         draw();
         std::string text;
-        for (const std::string& call : kit.device.takeCalls()) {
+        for (const std::string& call : kit.takeCalls()) {
             if (call.starts_with("Draw")) text += call;
         }
         return text;
@@ -38,16 +41,7 @@ protected:
 
     OverlayKit kit;
     TestCamera camera{1.5f};
-    std::unique_ptr<CTextureLibrary> library = openLibrary();
-    CAuxGeometryManager manager{kit.device, kit.internals, kit.vertexBuffers, kit.indexBuffers, *library};
-
-private:
-    // With a cube of half brightness under number 1000.
-    std::unique_ptr<CTextureLibrary> openLibrary() {
-        kit.host.write("tex/cube.tex", kit.cubeImage(0xFF807F7D));
-        kit.host.write("tex/library.xml", "<TextureLibrary><Texture ID='RS' Filename='cube'/></TextureLibrary>");
-        return std::make_unique<CTextureLibrary>(*kit.textures, nullptr, [] {});
-    }
+    CAuxGeometryManager& manager = kit.overlay.shapes();
 };
 
 // One face, then two, of a square with a middle.
@@ -68,7 +62,7 @@ struct GroupedMesh final : ISimpleMesh {
 
 class ShapePictures : public Shapes {
 protected:
-    ShapePictures() : Shapes(RendererOptions()) {}
+    ShapePictures() : Shapes(TestRooms::drawing) {}
 };
 
 }  // namespace
@@ -227,7 +221,7 @@ TEST_F(Shapes, SurviveAShortageOfVideoMemory) {
 TEST_F(Shapes, PutFixedStatesBack) {
     const ReleasePtr<IAuxGeometry> box(manager.createBox({1, 1, 1}));
     const ReleasePtr<CDrawing> drawing = startDrawing();
-    IDirect3DDevice9& device = *kit.device.device();
+    IDirect3DDevice9& device = *kit.core.device();
     const CVector3 points[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
     const struct {
         D3DRENDERSTATETYPE state;
@@ -262,7 +256,7 @@ TEST_F(ShapePictures, ShowWireSpheresWhereTheyAre) {
     drawing->drawSphere({{0.5f, 0, 1}, 1.25f}, white, DepthMode::noTest);
     const Picture picture = kit.picture();
     kit.clear();
-    kit.device.device()->SetRenderState(D3DRS_ZENABLE, FALSE);
+    kit.core.device()->SetRenderState(D3DRS_ZENABLE, FALSE);
     shape->draw(drawing.get(), white, {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0.5f, 0, 1}}}, true);
     EXPECT_TRUE(matches(picture, kit.picture(), {.outliers = 0.001}));
 }
@@ -270,8 +264,8 @@ TEST_F(ShapePictures, ShowWireSpheresWhereTheyAre) {
 TEST_F(ShapePictures, ShowAllKinds) {
     const ReleasePtr<CDrawing> drawing = startDrawing();
     kit.clear(0xFF203040);
-    kit.device.device()->Clear(0, nullptr, D3DCLEAR_ZBUFFER, 0, 1, 0);
-    kit.device.device()->BeginScene();
+    kit.core.device()->Clear(0, nullptr, D3DCLEAR_ZBUFFER, 0, 1, 0);
+    kit.core.device()->BeginScene();
     const auto at = [](float x, float y, float z) { return CMatrix{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {x, y, z}}}; };
     const auto lit = [&](IAuxGeometry* shape, const CMatrix& place, const ColorRGB& color) {
         shape->drawLit(drawing.get(), color * 0.3f, place, normalizeVector3({1, -2, 1}), color, false);
@@ -298,6 +292,6 @@ TEST_F(ShapePictures, ShowAllKinds) {
     // Seen through everything, and only from its front.
     drawing->drawTriangle({-1, -1.1f, -3}, {0, -1.1f, -2}, {1, -1.1f, -3}, {1, 0, 0}, false, DepthMode::noTest);
     drawing->drawTriangle({-1, -0.9f, -3}, {1, -0.9f, -3}, {0, -0.9f, -2}, {1, 1, 1}, false, DepthMode::noTest);
-    kit.device.device()->EndScene();
+    kit.core.device()->EndScene();
     EXPECT_TRUE(matchesStored(kit.picture(), "shapes", {.difference = 8, .outliers = 0.02}));
 }

@@ -1,10 +1,10 @@
 #include "core/internalresources.h"
 #include "core/profile.h"
-#include "core/screenquads.h"
 #include "host/filesystem.h"
 #include "picture.h"
 #include "shaders/staticshaders.h"
 #include "testdevice.h"
+#include "testrooms.h"
 
 #include <gtest/gtest.h>
 #include <cmath>
@@ -30,14 +30,10 @@ struct Texels {
 };
 
 struct SampleShaders : testing::Test {
-    TestDevice device{RendererOptions()};
-    IDirect3DDevice9& d3d = *device.device();
-    CVBManager buffers{device};
-    VDeclManager declarations{device};
-    InternalResources internals{device};
-    ScreenQuads quads{device, buffers, declarations, internals};
-    host::FolderFileSystem files{SAMPLE_DATA};
-    CStaticShaderDB shaders{device, files};
+    TestRooms rooms{{.configuration = TestRooms::drawing, .content = SAMPLE_DATA}};
+    IDirect3DDevice9& d3d = *rooms.core.device();
+    ScreenQuads& quads = rooms.core.quads();
+    CStaticShaderDB shaders{rooms.core, rooms.host.vfs};
 
     ComPtr<IDirect3DTexture9> createTexture(const Texels& texels, UINT levels = 1) {
         ComPtr<IDirect3DTexture9> texture;
@@ -267,8 +263,8 @@ TEST_F(SampleShaders, SpanBillboardsAroundTheirCenter) {
     d3d.SetVertexShaderConstantF(0, constants[0], 7);
     d3d.SetVertexShader(shaders.getBillboardShader()->shader.get());
     d3d.SetFVF(D3DFVF_TEX1);
-    d3d.SetStreamSource(0, buffers.quadCorners()->get(), 0, 8);
-    d3d.SetPixelShader(internals.textureColor());
+    d3d.SetStreamSource(0, rooms.core.vertexBuffers().quadCorners()->get(), 0, 8);
+    d3d.SetPixelShader(rooms.core.internals().textureColor());
     const auto picture = createTexture({2, 2, [](int x, int y) { return CVector4(1, y == 0, x == 0, 1); }});
     d3d.SetTexture(0, picture.get());
     d3d.BeginScene();

@@ -102,8 +102,7 @@ private:
 
 struct AddingKit : TextureKit {
     AddingKit() {
-        host.write("tex/library.xml", "<Textures/>");
-        library = std::make_unique<CTextureLibrary>(*textures, &builder, [this] { ++changes; });
+        library = std::make_unique<CTextureLibrary>(textures.manager(), &builder, [this] { ++changes; });
     }
 
     // What an image saved: its picture lies in front.
@@ -186,7 +185,7 @@ TEST(AddedTexture, TakesThePlaceOfItsNamesake) {
 TEST(AddedTexture, ReplacesTheFileOfAnImageThatWasNoEntry) {
     AddingKit kit;
     kit.host.write("tex/loose.tex", kit.flatImage(red));
-    const TexturePtr image = kit.textures->loadTextureFile(u"loose.tex", false);
+    const TexturePtr image = kit.textures.manager().loadTextureFile(u"loose.tex", false);
     TestImage picture(kit.flatImage(blue));
     const uint64_t identifier = kit.library->addColor(3, &picture, u"loose");
     EXPECT_EQ(firstColor(kit.library->getTexture(identifier, false)->getBaseTexture().get()), blue);
@@ -238,7 +237,7 @@ TEST(SavedLibrary, ComesBackAsItWas) {
     EXPECT_FALSE(kit.library->isModified());
 
     const auto check = [&] {
-        kit.library = std::make_unique<CTextureLibrary>(*kit.textures, &kit.builder, [] {});
+        kit.library = std::make_unique<CTextureLibrary>(kit.textures.manager(), &kit.builder, [] {});
         WText category;
         CSafeStringW holder(category);
         ASSERT_EQ(kit.library->findTextureID(u"stone & <wood>"), wall);
@@ -257,14 +256,14 @@ TEST(SavedLibrary, ToleratesWhatHostsDoWhenTheyHearOfChanges) {
     AddingKit kit;
     TestImage image(kit.flatImage(red));
     uint64_t removed = 0;
-    kit.library = std::make_unique<CTextureLibrary>(*kit.textures, &kit.builder, [&] {
+    kit.library = std::make_unique<CTextureLibrary>(kit.textures.manager(), &kit.builder, [&] {
         if (const uint64_t found = kit.library->findTextureID(u"unwanted")) kit.library->removeTexture(removed = found);
     });
     EXPECT_EQ(kit.library->addColor(0, &image, u"unwanted"), removed);
 
     int savings = 0;
     std::optional<FullDisk> disk;
-    kit.library = std::make_unique<CTextureLibrary>(*kit.textures, &kit.builder, [&] {
+    kit.library = std::make_unique<CTextureLibrary>(kit.textures.manager(), &kit.builder, [&] {
         if (!disk) disk.emplace(0);
         if (++savings < 10) kit.library->save();
     });

@@ -2,19 +2,18 @@
 
 #include "norvane/imagecomposer.h"
 #include "picture.h"
-#include "testhost.h"
+#include "testrooms.h"
 
-// A renderer on OpenGL, and small pictures to compose in it.
-class ComposerKit {
-public:
-    explicit ComposerKit(std::u16string_view configuration = u"<renderer/>")
-        : host(configuration), renderer(host.createRenderer()) {
-        EXPECT_TRUE(renderer) << host.failure();
+// Rooms with the sample data, and small pictures to compose in them.
+struct ComposerKit : TestRooms {
+    explicit ComposerKit(const std::string& options = drawing)
+        : TestRooms({.configuration = options, .content = SAMPLE_DATA}) {
+        openCaches();
     }
 
     ReleasePtr<renderer::IImageCustom> image(uint32_t width, uint32_t height,
                                              const std::function<D3DCOLOR(int x, int y)>& color) {
-        auto result = host::owned(renderer->createImageCustom(width, height, true));
+        auto result = host::owned(textures.createImageCustom(width, height, true));
         uint32_t pitch;
         auto* row = static_cast<char*>(result->lock(&pitch));
         for (uint32_t y = 0; y < height; ++y, row += pitch)
@@ -28,7 +27,7 @@ public:
     }
 
     ReleasePtr<renderer::IImageComposer> compose(const std::function<void(renderer::IImageComposerBuilder&)>& add) {
-        const auto builder = host::owned(renderer->createImageComposerBuilder());
+        const auto builder = host::owned(textures.createImageComposerBuilder());
         add(*builder);
         WText error;
         CSafeStringW holder(error);
@@ -40,19 +39,16 @@ public:
     // What `draw` leaves on a target of this size.
     Picture picture(uint32_t width, uint32_t height, const std::function<void()>& draw,
                     const ColorRGBA& background = {}) {
-        const auto target = host::owned(renderer->createImageRT(width, height, true));
+        const auto target = host::owned(textures.createImageRT(width, height, true));
         renderer::ITargetSurface* surface = target->getTargetSurface();
-        renderer->beginScene();
-        renderer->pushTarget(surface);
+        core.beginScene();
+        core.pushTarget(surface);
         surface->clear(background);
         draw();
-        renderer->popTarget(surface);
-        renderer->endScene();
+        core.popTarget(surface);
+        core.endScene();
         std::vector<uint32_t> pixels(size_t{width} * height);
         EXPECT_TRUE(surface->readPixels(pixels.data()));
         return computePicture(width, height, [&](int x, int y) { return pixels[static_cast<size_t>(y) * width + x]; });
     }
-
-    TestHost host;
-    TestRendererPtr renderer;
 };

@@ -1,11 +1,8 @@
 #include "textures/imagecomposer.h"
 
-#include "shaders/customcache.h"
 #include "testdevice.h"
-#include "testfolderhost.h"
 #include "textures/composerkit.h"
 #include "textures/imagecomposerbuilder.h"
-#include "textures/imagecomposerlibrary.h"
 
 #include <numbers>
 
@@ -29,10 +26,8 @@ std::string keyOf(const ComposerNodes& nodes) {
 
 // Shaders and cached ones are found again by these texts.
 TEST(ComposerGraph, MakesOneTextAndOneKey) {
-    TestHost host;
-    const TestRendererPtr renderer = host.createRenderer();
-    ASSERT_TRUE(renderer) << host.failure();
-    CImageComposerBuilder graph(static_cast<CRenderer&>(*renderer));
+    ComposerKit kit(TestRooms::recording);
+    CImageComposerBuilder graph(kit.shaders, kit.textures.composerNodes());
 
     graph.addImage(0);
     EXPECT_EQ(keyOf(graph.nodes()), "/2/");
@@ -85,13 +80,13 @@ return calcColor(inp);
 
 // Texel by pixel, without a single bit lost on the way.
 TEST(ImageComposer, CopiesExactly) {
-    for (const std::u16string_view profile : {u"fx_2_0", u"fx_2_b", u"fx_3_0"}) {
-        ComposerKit kit(u"<renderer><Profile force='" + WText(profile) + u"'/></renderer>");
+    for (const std::string profile : {"fx_2_0", "fx_2_b", "fx_3_0"}) {
+        ComposerKit kit("<renderer><Profile force='" + profile + "'/></renderer>");
         const auto source = kit.image(8, 8, noise);
         const auto copy = kit.compose([](IImageComposerBuilder& graph) { graph.addImage(0); });
         const IC_IMAGE images[] = {{source.get()}};
         EXPECT_TRUE(matches(kit.picture(8, 8, [&] { copy->render({.images = images}); }), computePicture(8, 8, noise)))
-            << wideToUtf8(profile);
+            << profile;
     }
 }
 
@@ -220,9 +215,7 @@ TEST(ImageComposer, PlacesItsImages) {
 }
 
 TEST(ImageComposer, TellsWhichGraphsMakeNoShader) {
-    TestHost host;
-    const TestRendererPtr renderer = host.createRenderer();
-    ASSERT_TRUE(renderer) << host.failure();
+    ComposerKit kit(TestRooms::recording);
     const struct {
         const char* name;
         void (*add)(IImageComposerBuilder& graph);
@@ -232,7 +225,7 @@ TEST(ImageComposer, TellsWhichGraphsMakeNoShader) {
         {"a fifth channel", [](auto& graph) { graph.addStep(graph.addImage(0), 0, 4, 0); }},
         {"more images than coordinates", [](auto& graph) { graph.addImage(8); }},
     };
-    const auto graph = host::owned(renderer->createImageComposerBuilder());
+    const auto graph = host::owned(kit.textures.createImageComposerBuilder());
     for (const auto& test : cases) {
         graph->clear();
         test.add(*graph);
@@ -241,7 +234,7 @@ TEST(ImageComposer, TellsWhichGraphsMakeNoShader) {
         EXPECT_FALSE(host::owned(graph->build(&holder))) << test.name;
         EXPECT_EQ(wideToUtf8(error), "can't generate shader") << test.name;
     }
-    EXPECT_TRUE(host.logger.contains("'output1_0' is not known here")) << "the compiler's reason is lost";
+    EXPECT_TRUE(kit.logger.contains("'output1_0' is not known here")) << "the compiler's reason is lost";
 
     graph->clear();
     for (int node = 0; node < 255; ++node) ASSERT_EQ(graph->addImage(0), node);
@@ -253,15 +246,13 @@ TEST(ImageComposer, TellsWhichGraphsMakeNoShader) {
 
 // A record leads into arrays of the host. Damaged ones are made again.
 TEST(ImageComposer, KeepsItsShadersAndMistrustsThem) {
-    TestHost host(u"<renderer><NullDev/><Profile force='fx_2_0'/></renderer>");
-    const TestRendererPtr renderer = host.createRenderer();
-    ASSERT_TRUE(renderer) << host.failure();
-    CDBCustom& cache = static_cast<CRenderer&>(*renderer).customCache();
+    ComposerKit kit("<renderer><NullDev/><Profile force='fx_2_0'/></renderer>");
+    CDBCustom& cache = kit.shaders.customCache();
     const auto made = [&] {
-        return std::ranges::count(host.logger.lines(), "New image composer shader: 20/2//1//5///1//2",
+        return std::ranges::count(kit.logger.lines(), "New image composer shader: 20/2//1//5///1//2",
                                   &host::Logger::Line::text);
     };
-    const auto graph = host::owned(renderer->createImageComposerBuilder());
+    const auto graph = host::owned(kit.textures.createImageComposerBuilder());
     graph->addImage(0);
     graph->addColor(0);
     graph->addColorInterpolate(0, 0, 1, 0, 2);
@@ -396,10 +387,8 @@ TEST(ComposerLibrary, SaysWhatIsWrongWithItsFiles) {
 }
 
 TEST(ComposerLibrary, JoinsNodesOfEveryKind) {
-    TestHost host;
-    const TestRendererPtr renderer = host.createRenderer();
-    ASSERT_TRUE(renderer) << host.failure();
-    const auto graph = host::owned(renderer->createImageComposerBuilder());
+    ComposerKit kit(TestRooms::recording);
+    const auto graph = host::owned(kit.textures.createImageComposerBuilder());
     graph->addChannelToChannels(graph->addImage(0), 0);
     const struct {
         uint8_t input[2];
@@ -436,7 +425,7 @@ TEST(SampleNodes, ComputeWhatTheirFilesSay) {
         {"ripple", 0, 1, 0, {0.1f, 0.5f, 0}, 0x80FF8020, 0x80FF8020},
         {"relief", 1, 1, 2, {0, 0, 1000, 0}, 0x80FF8020, 0x80FFFF40},
     };
-    ComposerKit kit(u"<renderer><Profile force='fx_2_0'/></renderer>");  // where shaders must be shortest
+    ComposerKit kit("<renderer><Profile force='fx_2_0'/></renderer>");  // where shaders must be shortest
     for (const auto& test : cases) {
         const auto composer = kit.compose([&](IImageComposerBuilder& graph) {
             graph.addImage(0);

@@ -1,6 +1,6 @@
 #include "textures/imagecomposerparams.h"
 
-#include "testhost.h"
+#include "textures/composerkit.h"
 
 using namespace renderer;
 
@@ -21,10 +21,8 @@ struct CountedImage final : IImage {
 }  // namespace
 
 TEST(ComposerValues, OutliveTheCallOfTheHost) {
-    TestHost host;
-    const TestRendererPtr renderer = host.createRenderer();
-    ASSERT_TRUE(renderer) << host.failure();
-    const auto graph = host::owned(renderer->createImageComposerBuilder());
+    ComposerKit kit(TestRooms::recording);
+    const auto graph = host::owned(kit.textures.createImageComposerBuilder());
     const auto paramsFor = [&](uint8_t lastImage) {
         graph->clear();
         graph->addImage(lastImage);

@@ -33,10 +33,10 @@ TEST(AnimatedTexture, ShowsItsFramesInTime) {
     kit.host.write(
         "tex/a.tex",
         animation({kit.flatImage(red), kit.flatImage(green), kit.flatImage(blue), kit.cubeImage(white)}, 30, 0));
-    const TexturePtr texture = kit.textures->loadAnimatedTexture(u"a.tex", false);
+    const TexturePtr texture = kit.textures.manager().loadAnimatedTexture(u"a.tex", false);
     ASSERT_TRUE(texture);
-    EXPECT_EQ(kit.textures->loadAnimatedTexture(u"a.tex", false), texture);
-    EXPECT_EQ(kit.textures->loadedTextureBytes(), (3u + 6) * 4 * 4 * 4);
+    EXPECT_EQ(kit.textures.manager().loadAnimatedTexture(u"a.tex", false), texture);
+    EXPECT_EQ(kit.textures.manager().loadedTextureBytes(), (3u + 6) * 4 * 4 * 4);
 
     constexpr uint32_t frame = 33'333'333;
     const struct {
@@ -65,21 +65,21 @@ TEST(AnimatedTexture, KeepsItsFramesWhenTheFileIsDamaged) {
     TextureKit kit;
     const std::string sound = animation({kit.flatImage(red), kit.flatImage(green)}, 1, 1);
     kit.host.write("tex/a.tex", sound);
-    const TexturePtr texture = kit.textures->loadAnimatedTexture(u"a.tex", false);
+    const TexturePtr texture = kit.textures.manager().loadAnimatedTexture(u"a.tex", false);
     const TextureSourcePtr source = texture->createInstance();
     source->advance(1'000'000'001);
 
     const std::string damaged[] = {sound.substr(0, sound.size() - 1), animation({kit.cubeImage(red)}, 1, 1)};
     for (const std::string& file : damaged) {
         kit.host.write("tex/a.tex", file);
-        kit.textures->reloadTexture(u"a.tex");
+        kit.textures.manager().reloadTexture(u"a.tex");
         EXPECT_EQ(firstColor(texture->getBaseTexture().get()), red);
-        EXPECT_FALSE(kit.textures->loadAnimatedTexture(u"a.tex", true));
+        EXPECT_FALSE(kit.textures.manager().loadAnimatedTexture(u"a.tex", true));
     }
     kit.host.write("tex/a.tex", animation({kit.flatImage(blue, 8, 8), "no picture"}, 1, 1));
-    kit.textures->reloadTexture(u"a.tex");
+    kit.textures.manager().reloadTexture(u"a.tex");
     EXPECT_EQ(firstColor(texture->getBaseTexture().get()), blue);
-    EXPECT_EQ(kit.textures->loadedTextureBytes(), 8u * 8 * 4);
+    EXPECT_EQ(kit.textures.manager().loadedTextureBytes(), 8u * 8 * 4);
     source->prepare(TextureKind::flat);
 }
 
@@ -89,17 +89,16 @@ TEST(AnimatedTexture, BlendsItsFrames) {
         TextureKit pictures;
         file = animation({pictures.flatImage(0xFFC80000, 4, 4), pictures.flatImage(0xFF006432, 1, 1)}, 10, 1);
     }
+    TextureSourcePtr source;  // hosts may hold what they show for longer
     ComposerKit kit;
-    const ReleasePtr<IVfsWriter> writer(kit.host.files.openWriter(u"tex/a.tex", true));
-    ASSERT_TRUE(writer->write(file.data(), static_cast<uint32_t>(file.size())) && writer->flush());
-    CTextureManager& textures = static_cast<CRenderer&>(*kit.renderer).textures();
-    const TexturePtr texture = textures.loadAnimatedTexture(u"a.tex", false);
+    kit.host.write("tex/a.tex", file);
+    const TexturePtr texture = kit.textures.manager().loadAnimatedTexture(u"a.tex", false);
     ASSERT_TRUE(texture);
-    const TextureSourcePtr source = texture->createInstance();
+    source = texture->createInstance();
     const auto expect = [&](D3DCOLOR color) {
-        kit.renderer->beginScene();
+        kit.core.beginScene();
         source->prepare(TextureKind::flat);
-        kit.renderer->endScene();
+        kit.core.endScene();
         auto* picture = static_cast<IDirect3DTexture9*>(source->getD3DTexture(TextureKind::flat));
         ASSERT_TRUE(picture);
         EXPECT_TRUE(
@@ -111,11 +110,10 @@ TEST(AnimatedTexture, BlendsItsFrames) {
     source->advance(75'000'000);
     expect(0xFF324B26);  // a quarter of the way back to the first
 
-    devicehooks::loseDevice(TestHost::device(*kit.renderer));
-    kit.renderer->getPrimarySurface()->present(nullptr, 0);
-    ASSERT_TRUE(kit.renderer->tryRestoreDevice());
+    devicehooks::loseDevice(kit.core.device());
+    kit.core.primarySurface().present(nullptr, 0);
+    ASSERT_TRUE(kit.core.tryRestoreDevice());
     expect(0xFF324B26);
-    kit.renderer.reset();  // hosts may hold what they show for longer
 }
 
 namespace {
@@ -155,15 +153,15 @@ struct Video final : IVideoHandler {
 TEST(VideoTexture, ShowsTheFramesOfTheHost) {
     Video video;
     ComposerKit kit;
-    kit.renderer->setHandler(&video);
-    CTextureManager& textures = static_cast<CRenderer&>(*kit.renderer).textures();
+    kit.core.setHandler(&video);
+    CTextureManager& textures = kit.textures.manager();
     const TexturePtr texture = textures.createVideoTexture(u"intro");
     TextureSourcePtr source = texture->createInstance();
     const auto look = kit.compose([](IImageComposerBuilder& graph) { graph.addImage(0); });
     const auto expect = [&](D3DCOLOR color) {
-        kit.renderer->beginScene();
+        kit.core.beginScene();
         source->prepare(TextureKind::flat);
-        kit.renderer->endScene();
+        kit.core.endScene();
         auto* picture = static_cast<IDirect3DTexture9*>(source->getD3DTexture(TextureKind::flat));
         ASSERT_TRUE(picture);
         // From near, and from so far that it is a single pixel.
@@ -181,9 +179,9 @@ TEST(VideoTexture, ShowsTheFramesOfTheHost) {
     source->advance(40'000'000);
     expect(white);
 
-    devicehooks::loseDevice(TestHost::device(*kit.renderer));
-    kit.renderer->getPrimarySurface()->present(nullptr, 0);
-    ASSERT_TRUE(kit.renderer->tryRestoreDevice());
+    devicehooks::loseDevice(kit.core.device());
+    kit.core.primarySurface().present(nullptr, 0);
+    ASSERT_TRUE(kit.core.tryRestoreDevice());
     expect(white);
     source.reset();
     EXPECT_EQ(video.open, 0);
@@ -196,11 +194,11 @@ TEST(VideoTexture, ShowsTheFramesOfTheHost) {
 TEST(VideoTexture, GrowsWithItsFrames) {
     Video video;
     ComposerKit kit;
-    kit.renderer->setHandler(&video);
-    CTextureManager& textures = static_cast<CRenderer&>(*kit.renderer).textures();
+    kit.core.setHandler(&video);
+    CTextureManager& textures = kit.textures.manager();
     video.width = video.height = 0;
     const TextureSourcePtr source = textures.createVideoTexture(u"intro")->createInstance();
-    kit.renderer->beginScene();
+    kit.core.beginScene();
     EXPECT_EQ(shown(source), 0u);
     for (const uint32_t size : {4u, 64u, 2u}) {
         video.width = video.height = size;
@@ -210,5 +208,5 @@ TEST(VideoTexture, GrowsWithItsFrames) {
         static_cast<IDirect3DTexture9*>(source->getD3DTexture(TextureKind::flat))->GetLevelDesc(0, &desc);
         EXPECT_EQ(desc.Width, size);
     }
-    kit.renderer->endScene();
+    kit.core.endScene();
 }

@@ -1,8 +1,6 @@
 #include "textures/proceduraltextures.h"
 
-#include "core/renderer.h"
 #include "picture.h"
-#include "testhost.h"
 #include "textures/texelinfo.h"
 #include "textures/texturekit.h"
 
@@ -13,16 +11,14 @@ using namespace renderer;
 // What the sample data declares, as the renderer uses it.
 class SampleTextures : public testing::Test {
 protected:
-    void SetUp() override { ASSERT_TRUE(renderer_) << host_.failure(); }
     ComPtr<IDirect3DBaseTexture9> get(const std::string& name) {
-        const TexturePtr texture = static_cast<CRenderer&>(*renderer_).textures().getProceduralTexture(name);
+        const TexturePtr texture = rooms_.textures.manager().getProceduralTexture(name);
         EXPECT_TRUE(texture && texture->getBaseTexture()) << name;
         return texture->getBaseTexture();
     }
 
 private:
-    TestHost host_;
-    TestRendererPtr renderer_ = host_.createRenderer();
+    TestRooms rooms_{{.content = SAMPLE_DATA}};
 };
 
 TEST_F(SampleTextures, NormalizeDirections) {
@@ -55,40 +51,39 @@ TEST_F(SampleTextures, WeighTheSkyOverASurface) {
 }
 
 TEST(ProceduralTexture, IsMadeOnceAndStays) {
-    TextureKit kit;
-    kit.host.write("tex/half.hlsl",
-                   "float4 main(float2 at : POSITION) : COLOR { return float4(at.x > 0.5, 0, 0, 1); }");
-    kit.host.write("tex/wrong.hlsl", "float4 main() : COLOR { return nothing; }");
-    kit.host.write("tex/photo.dds", kit.flatImage(0xFF102030, 6, 4));
-    kit.openWith(R"(<textures>
+    TextureKit kit({.files = {{"tex/procedural.xml", R"(<textures>
         <texture Type='2D' name='half' width='4' height='2' format='A8C8' filename='half.hlsl'/>
         <texture type='2D' name='wrong' width='4' height='2' format='A8C8' filename='wrong.hlsl'/>
         <texture type='precomputed' name='photo' filename='photo.dds'/>
         <texture type='precomputed' name='lost' filename='lost.dds'/>
-    </textures>)");
-    EXPECT_EQ(kit.textures->getProceduralTexture("Half"), nullptr);
-    EXPECT_EQ(kit.textures->proceduralTextureBytes(), 0u);
+    </textures>)"}}});
+    kit.host.write("tex/half.hlsl",
+                   "float4 main(float2 at : POSITION) : COLOR { return float4(at.x > 0.5, 0, 0, 1); }");
+    kit.host.write("tex/wrong.hlsl", "float4 main() : COLOR { return nothing; }");
+    kit.host.write("tex/photo.dds", kit.flatImage(0xFF102030, 6, 4));
+    EXPECT_EQ(kit.textures.manager().getProceduralTexture("Half"), nullptr);
+    EXPECT_EQ(kit.textures.manager().proceduralTextureBytes(), 0u);
 
-    const TexturePtr half = kit.textures->getProceduralTexture("half");
+    const TexturePtr half = kit.textures.manager().getProceduralTexture("half");
     const Picture picture = takePicture(static_cast<IDirect3DTexture9*>(half->getBaseTexture().get()));
     EXPECT_EQ(colorAt(picture, 1, 1), 0xFF000000);
     EXPECT_EQ(colorAt(picture, 2, 0), 0xFFFF0000);
-    EXPECT_EQ(kit.textures->getProceduralTexture("half"), half);
-    EXPECT_EQ(kit.textures->proceduralTextureBytes(), 32u);
+    EXPECT_EQ(kit.textures.manager().getProceduralTexture("half"), half);
+    EXPECT_EQ(kit.textures.manager().proceduralTextureBytes(), 32u);
 
-    const auto photo = kit.textures->getProceduralTexture("photo")->getBaseTexture();
+    const auto photo = kit.textures.manager().getProceduralTexture("photo")->getBaseTexture();
     EXPECT_EQ(firstColor(photo.get()), 0xFF102030);
     EXPECT_EQ(photo->GetLevelCount(), 3u);
 
     for (const char* failing : {"wrong", "lost"}) {
-        const size_t lines = kit.device.logged().lines().size();
-        const TexturePtr texture = kit.textures->getProceduralTexture(failing);
+        const size_t lines = kit.logger.lines().size();
+        const TexturePtr texture = kit.textures.manager().getProceduralTexture(failing);
         ASSERT_TRUE(texture);
         EXPECT_FALSE(texture->getBaseTexture());
-        EXPECT_GT(kit.device.logged().lines().size(), lines);
-        const size_t after = kit.device.logged().lines().size();
-        EXPECT_EQ(kit.textures->getProceduralTexture(failing), texture);
-        EXPECT_EQ(kit.device.logged().lines().size(), after) << "it is not tried again";
+        EXPECT_GT(kit.logger.lines().size(), lines);
+        const size_t after = kit.logger.lines().size();
+        EXPECT_EQ(kit.textures.manager().getProceduralTexture(failing), texture);
+        EXPECT_EQ(kit.logger.lines().size(), after) << "it is not tried again";
     }
 }
 
@@ -113,11 +108,12 @@ TEST(ProceduralTexture, NeedsASoundList) {
     TextureKit kit;
     for (const auto& test : cases) {
         try {
-            kit.openWith(test.list);
+            kit.host.write("tex/procedural.xml", test.list);
+            const CTextureManager manager(kit.core, kit.configuration);
             ADD_FAILURE() << test.error;
         } catch (const std::exception& error) {
             EXPECT_EQ(error.what(), std::string("error loading procedural textures file: ") + test.error);
         }
     }
-    EXPECT_TRUE(kit.device.logged().contains("Error in tex/procedural.xml, texture 'a'")) << "it may be one of many";
+    EXPECT_TRUE(kit.logger.contains("Error in tex/procedural.xml, texture 'a'")) << "it may be one of many";
 }

@@ -1,8 +1,5 @@
 #include "textures/renderimages.h"
 
-#include "norvane/drawing2d.h"
-#include "picture.h"
-#include "testhost.h"
 #include "textures/texturekit.h"
 
 #include <cstring>
@@ -24,7 +21,7 @@ void write(IImageCustom& image, uint32_t width, uint32_t height, const std::vect
 TEST(RenderImage, TellsItsOpacity) {
     TextureKit kit;
     const std::vector<D3DCOLOR> colors = {0x10FFFFFF, 0x20000000, 0x30000000, 0x40000000, 0x50000000, 0x60000000};
-    const ComPtr<CRImageCustom> image(new CRImageCustom(*kit.textures, 3, 2, true));
+    const ComPtr<CRImageCustom> image(new CRImageCustom(kit.textures.manager(), 3, 2, true));
     write(*image, 3, 2, colors);
     EXPECT_TRUE(image->hasAlpha());
     std::vector<uint8_t> alpha(7, 1);
@@ -40,7 +37,7 @@ TEST(RenderImage, TellsItsOpacity) {
          {Rect{-1, 0, 2, 2}, Rect{0, 0, 4, 2}, Rect{2, 0, 1, 1}, Rect{INT32_MIN, 0, INT32_MAX, 1}})
         image->readAlpha(nullptr, &outside);
 
-    const ComPtr<CRImageCustom> opaque(new CRImageCustom(*kit.textures, 3, 2, false));
+    const ComPtr<CRImageCustom> opaque(new CRImageCustom(kit.textures.manager(), 3, 2, false));
     write(*opaque, 3, 2, colors);
     EXPECT_FALSE(opaque->hasAlpha());
     opaque->readAlpha(alpha.data(), nullptr);
@@ -49,7 +46,7 @@ TEST(RenderImage, TellsItsOpacity) {
 
 TEST(RenderImage, IsATextureForMaterials) {
     TextureKit kit;
-    ComPtr<CRImageCustom> image(new CRImageCustom(*kit.textures, 4, 4, true));
+    ComPtr<CRImageCustom> image(new CRImageCustom(kit.textures.manager(), 4, 4, true));
     IDirect3DBaseTexture9* texture = image->getD3DTexture().get();
     EXPECT_EQ(image->getMemorySize(), 64u);
     const TextureSourcePtr bound = image->createInstance();
@@ -62,7 +59,7 @@ TEST(RenderImage, IsATextureForMaterials) {
 
 TEST(RenderTargetImage, ComesBackEmptyAfterALoss) {
     TextureKit kit;
-    const ComPtr<CRImageRT> image(new CRImageRT(*kit.textures, nullptr, 8, 4, false));
+    const ComPtr<CRImageRT> image(new CRImageRT(kit.textures.manager(), 8, 4, false));
     EXPECT_FALSE(image->isContentLost());
     ID3DSurface* target = queryInterface<ID3DSurface>(image->getTargetSurface());
     ASSERT_TRUE(target);
@@ -73,16 +70,16 @@ TEST(RenderTargetImage, ComesBackEmptyAfterALoss) {
     image->ensureDepth();
     EXPECT_EQ(target->getDepthSurface(), depth);
 
-    devicehooks::loseDevice(kit.device.device());
+    devicehooks::loseDevice(kit.core.device());
     target->lock();  // somebody draws into it
-    kit.device.discardDeviceObjects();
+    kit.core.discardDeviceObjects();
     EXPECT_EQ(image->getTargetSurface(), nullptr);
     image->clearContentLost();
     uint32_t width = 1, height = 1;
     image->getSize(&width, &height);
     EXPECT_EQ(width, 0u);
     EXPECT_FALSE(image->hasAlpha());
-    ASSERT_TRUE(kit.device.tryRestoreDevice()) << "nothing of the image may keep the device from coming back";
+    ASSERT_TRUE(kit.core.tryRestoreDevice()) << "nothing of the image may keep the device from coming back";
     target->unlock();
 
     EXPECT_TRUE(image->isContentLost());
@@ -97,9 +94,9 @@ TEST(RenderTargetImage, ComesBackEmptyAfterALoss) {
 
 TEST(RenderTargetImage, SurvivesAShortageOfMemory) {
     TextureKit kit;
-    const ComPtr<CRImageRT> first(new CRImageRT(*kit.textures, nullptr, 8, 4, true));
+    const ComPtr<CRImageRT> first(new CRImageRT(kit.textures.manager(), 8, 4, true));
     devicehooks::failCreations(devicehooks::Kind::texture, 1);
-    const ComPtr<CRImageRT> second(new CRImageRT(*kit.textures, nullptr, 8, 4, true));
+    const ComPtr<CRImageRT> second(new CRImageRT(kit.textures.manager(), 8, 4, true));
     EXPECT_TRUE(second->getTargetSurface());
     EXPECT_TRUE(first->isContentLost()) << "it was given up and built again";
 
@@ -108,76 +105,42 @@ TEST(RenderTargetImage, SurvivesAShortageOfMemory) {
     EXPECT_TRUE(queryInterface<ID3DSurface>(second->getTargetSurface())->getDepthSurface());
 }
 
-// Through the renderer, as hosts use them.
-TEST(RenderImages, ComeFromTheLibraryOrFromFiles) {
-    TestHost host;
-    TextureKit kit;
-    const auto write = [&](const WChar* path, const std::string& bytes) {
-        const ReleasePtr<IVfsWriter> file(host.files.openWriter(path, true));
-        ASSERT_TRUE(file->write(bytes.data(), static_cast<uint32_t>(bytes.size())) && file->flush());
-    };
-    write(u"tex/library.xml", "<Textures><Texture ID='RS' Filename='listed'/></Textures>");
-    write(u"tex/listed.tex", kit.flatImage(0xFF112233, 8, 4, 1, D3DFMT_DXT5));
-    write(u"tex/folder/loose.tex", kit.flatImage(0xFF112233, 2, 2, 1, D3DFMT_DXT1));
-    const TestRendererPtr renderer = host.createRenderer();
-    ASSERT_TRUE(renderer) << host.failure();
-
-    const auto listed = host::owned(renderer->loadImage(u"LISTED", &host.sink));
-    ASSERT_TRUE(listed);
-    EXPECT_TRUE(listed->hasAlpha());
-    uint32_t width, height;
-    listed->getSize(&width, &height);
-    EXPECT_EQ(width * 10 + height, 84u);
-    EXPECT_TRUE(host::owned(renderer->createImage(1000, &host.sink)));
-    const auto loose = host::owned(renderer->loadImage(u"folder\\loose", &host.sink));
-    ASSERT_TRUE(loose);
-    EXPECT_FALSE(loose->hasAlpha());
-
-    EXPECT_EQ(renderer->loadImage(u"nowhere", &host.sink), nullptr);
-    EXPECT_EQ(host.failure(), "can't load image \"nowhere\"");
-    EXPECT_EQ(renderer->createImage(999, &host.sink), nullptr);
-    EXPECT_EQ(host.failure(), "can't load image");
-    EXPECT_EQ(renderer->createImageRT(0, 4, true), nullptr);
-    EXPECT_EQ(renderer->createImageCustom(1 << 20, 4, true), nullptr);
-}
-
 TEST(RenderImages, LetAFrameEndAfterAShortageOfMemory) {
-    TestHost host;
-    const TestRendererPtr renderer = host.createRenderer();
-    const auto image = host::owned(renderer->createImageRT(4, 4, true));
-    const auto inner = host::owned(renderer->createImageRT(2, 2, true));
-    renderer->beginScene();
-    ASSERT_TRUE(renderer->pushTarget(image->getTargetSurface()));
-    ASSERT_TRUE(renderer->pushTarget(inner->getTargetSurface()));
+    TestRooms rooms;
+    Core& core = rooms.core;
+    const auto image = host::owned(rooms.textures.createImageRT(4, 4, true));
+    const auto inner = host::owned(rooms.textures.createImageRT(2, 2, true));
+    core.beginScene();
+    ASSERT_TRUE(core.pushTarget(image->getTargetSurface()));
+    ASSERT_TRUE(core.pushTarget(inner->getTargetSurface()));
     devicehooks::failCreations(devicehooks::Kind::texture, 1);
-    host::owned(renderer->createImageCustom(2, 2, true));  // all other textures are built again for it
-    EXPECT_TRUE(renderer->popTarget(inner->getTargetSurface()));
+    host::owned(rooms.textures.createImageCustom(2, 2, true));  // all other textures are built again for it
+    EXPECT_TRUE(core.popTarget(inner->getTargetSurface()));
     ComPtr<IDirect3DSurface9> target;
-    host.device(*renderer)->GetRenderTarget(0, target.put());
+    core.device()->GetRenderTarget(0, target.put());
     EXPECT_EQ(target.get(), queryInterface<ID3DSurface>(image->getTargetSurface())->getSurface());
-    EXPECT_TRUE(renderer->popTarget(image->getTargetSurface()));
-    EXPECT_TRUE(renderer->endScene());
+    EXPECT_TRUE(core.popTarget(image->getTargetSurface()));
+    EXPECT_TRUE(core.endScene());
 }
 
 TEST(RenderImages, AreDrawnIntoAndShown) {
-    TestHost host(u"<renderer/>");
-    const TestRendererPtr renderer = host.createRenderer();
-    ASSERT_TRUE(renderer) << host.failure();
-    const auto target = host::owned(renderer->createImageRT(4, 4, true));
-    const auto custom = host::owned(renderer->createImageCustom(2, 2, true));
+    TestRooms rooms({.configuration = TestRooms::drawing});
+    Core& core = rooms.core;
+    const auto target = host::owned(rooms.textures.createImageRT(4, 4, true));
+    const auto custom = host::owned(rooms.textures.createImageCustom(2, 2, true));
     const std::vector<D3DCOLOR> colors = {0xFFFF0000, 0xFF00FF00, 0xFF0000FF, 0xFFFFFFFF};
     write(*custom, 2, 2, colors);
-    IDrawing2D* drawing = renderer->getDrawing2D();
-    renderer->beginScene();
-    ASSERT_TRUE(renderer->pushTarget(target->getTargetSurface()));
+    IDrawing2D& drawing = rooms.overlay.drawing2D();
+    core.beginScene();
+    ASSERT_TRUE(core.pushTarget(target->getTargetSurface()));
     target->getTargetSurface()->clear({0, 0, 0, 1});
-    drawing->drawImageAt(custom.get(), {1, 1});
-    ASSERT_TRUE(renderer->popTarget(target->getTargetSurface()));
-    drawing->drawImageAt(target.get(), {0, 0});
-    renderer->endScene();
+    drawing.drawImageAt(custom.get(), {1, 1});
+    ASSERT_TRUE(core.popTarget(target->getTargetSurface()));
+    drawing.drawImageAt(target.get(), {0, 0});
+    core.endScene();
 
     std::vector<uint32_t> pixels(64 * 48);
-    ASSERT_TRUE(renderer->getPrimarySurface()->readPixels(pixels.data()));
+    ASSERT_TRUE(core.primarySurface().readPixels(pixels.data()));
     const auto at = [&](size_t x, size_t y) { return pixels[y * 64 + x] | 0xFF000000; };
     EXPECT_EQ(at(0, 0), 0xFF000000);
     EXPECT_EQ((std::vector{at(1, 1), at(2, 1), at(1, 2), at(2, 2)}), colors);

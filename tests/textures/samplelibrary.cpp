@@ -1,14 +1,12 @@
 #include "norvane/textures.h"
-#include "testhost.h"
+#include "testrooms.h"
 
 using namespace renderer;
 
 // People see them first, and materials of the sample content name them by their identifiers.
 TEST(SampleLibrary, HasAllItsTextures) {
-    TestHost host;
-    const TestRendererPtr renderer = host.createRenderer();
-    ASSERT_TRUE(renderer) << host.failure();
-    ITextureLibrary& library = *renderer->getTextureLibrary();
+    TestRooms rooms({.content = SAMPLE_DATA});
+    ITextureLibrary& library = rooms.textures.library();
     const ReleasePtr<ILibTextureEnum> entries(library.createEnumerator());
     int count = 0;
     while (ITextureInfo* entry = entries->next()) {

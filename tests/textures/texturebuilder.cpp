@@ -3,7 +3,6 @@
 #include "damage.h"
 #include "foundation/math.h"
 #include "foundation/streams.h"
-#include "testhost.h"
 #include "textures/imagestorage.h"
 #include "textures/texturekit.h"
 #include "textures/texturelibrary.h"
@@ -26,7 +25,7 @@ struct BuilderKit : TextureKit {
         return ImagePtr(builder.createImageFromPixels(colors.data(), width, height, hasAlpha));
     }
 
-    CTextureBuilder builder{*device.device()};
+    CTextureBuilder& builder = textures.builder();
 };
 
 // Pictures of 32 bits a pixel.
@@ -158,7 +157,8 @@ TEST(TextureBuilder, CompressesPictures) {
         EXPECT_EQ(formatOf(*image), result);
         EXPECT_EQ(storageOf(*image)->getSurfaceCount(), 3u);
         const std::string file = save(*image);
-        const auto texture = kit.textures->createTextureFromMemory(file.data(), static_cast<uint32_t>(file.size()));
+        const auto texture =
+            kit.textures.manager().createTextureFromMemory(file.data(), static_cast<uint32_t>(file.size()));
         const D3DCOLOR opaque = result == D3DFMT_DXT1 ? 0xFF000000 : 0;
         EXPECT_EQ(firstColor(texture.get()), result == D3DFMT_A8 ? color & 0xFF000000 : color | opaque)
             << std::hex << color;
@@ -168,7 +168,8 @@ TEST(TextureBuilder, CompressesPictures) {
     EXPECT_EQ(colorsOf(*image)[0], 0xFF00FF00);
     image->convertToNormalMapDXT();
     const std::string file = save(*image);
-    const auto texture = kit.textures->createTextureFromMemory(file.data(), static_cast<uint32_t>(file.size()));
+    const auto texture =
+        kit.textures.manager().createTextureFromMemory(file.data(), static_cast<uint32_t>(file.size()));
     EXPECT_EQ(firstColor(texture.get()), 0x0000FF00) << "x in alpha, y in green";
 }
 
@@ -233,7 +234,7 @@ TEST(TexturePack, ComesBackAsItWas) {
 // The whole way of a texture: from the original through the compression program into the library, and once more.
 TEST(TextureBuilder, MakesTheFilesOfTheLibrary) {
     BuilderKit kit;
-    CTextureLibrary library(*kit.textures, &kit.builder, [] {});
+    CTextureLibrary& library = kit.textures.library();
     const auto keepOriginal = [&](const std::string& name, ITBImage& image, const std::string& end = "") {
         kit.host.write("root/working/MasterTextures/" + name + ".dds", save(image) + end);
     };
@@ -286,16 +287,9 @@ TEST(RemappedNormals, AreTurnedByTheTriangleThatCoversThem) {
 }
 
 TEST(Screenshot, IsTakenInFullScreenOnly) {
-    TestHost host;
-    {
-        const TestRendererPtr window = host.createRenderer();
-        ASSERT_TRUE(window) << host.failure();
-        EXPECT_EQ(window->createImageFromFrontBuffer(), nullptr);
-    }
-    const TestRendererPtr screen = host.Host::createRenderer(factory(), {.width = 64, .height = 48}, 0, false);
-    ASSERT_TRUE(screen) << host.failure();
-    const ImagePtr picture(screen->createImageFromFrontBuffer());
-    ASSERT_TRUE(picture);
+    EXPECT_THROW(TestRooms().textures.createImageFromFrontBuffer(), std::runtime_error);
+    TestRooms screen({.display = {.width = 64, .height = 48, .refreshRate = 60}});
+    const ImagePtr picture(screen.textures.createImageFromFrontBuffer());
     EXPECT_EQ(formatOf(*picture), D3DFMT_X8R8G8B8);
     EXPECT_EQ(colorsOf(*picture).size(), 64u * 48);
 }

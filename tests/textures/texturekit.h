@@ -1,34 +1,18 @@
 #pragma once
 
-#include "foundation/text.h"
-#include "foundation/xmlparser.h"
-#include "testdevice.h"
-#include "testfolderhost.h"
-#include "textures/texturemanager.h"
+#include "testrooms.h"
 
 #include <d3dx9.h>
-#include <gtest/gtest.h>
 
-// A texture manager over a data folder of its own, and the means to fill it.
-struct TextureKit {
-    explicit TextureKit(std::u16string_view configuration = u"<renderer/>",
-                        renderer::RendererOptions options = TestDevice::recording(),
-                        const renderer::DisplaySettings& display = {.width = 64, .height = 48})
-        : device(options, display), parser(wideToUtf8(configuration)) {
-        openWith("<textures/>");
-    }
-
-    // A new manager with these procedural textures.
-    void openWith(std::string_view procedural) {
-        host.write("tex/procedural.xml", procedural);
-        textures = std::make_unique<renderer::CTextureManager>(device, host.vfs, *parser.getRoot());
-    }
+// Rooms, and image files for them.
+struct TextureKit : TestRooms {
+    using TestRooms::TestRooms;
 
     // Image files of one colour.
     std::string flatImage(D3DCOLOR color, UINT width = 4, UINT height = 4, UINT levels = 1,
                           D3DFORMAT format = D3DFMT_A8R8G8B8) {
         ComPtr<IDirect3DTexture9> texture;
-        device.device()->CreateTexture(width, height, levels, 0, format, D3DPOOL_SCRATCH, texture.put(), nullptr);
+        core.device()->CreateTexture(width, height, levels, 0, format, D3DPOOL_SCRATCH, texture.put(), nullptr);
         for (UINT level = 0; level < texture->GetLevelCount(); ++level) {
             ComPtr<IDirect3DSurface9> surface;
             texture->GetSurfaceLevel(level, surface.put());
@@ -38,7 +22,7 @@ struct TextureKit {
     }
     std::string cubeImage(D3DCOLOR color, UINT edge = 4) {
         ComPtr<IDirect3DCubeTexture9> texture;
-        device.device()->CreateCubeTexture(edge, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_SCRATCH, texture.put(), nullptr);
+        core.device()->CreateCubeTexture(edge, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_SCRATCH, texture.put(), nullptr);
         for (unsigned face = 0; face < 6; ++face) {
             ComPtr<IDirect3DSurface9> surface;
             texture->GetCubeMapSurface(static_cast<D3DCUBEMAP_FACES>(face), 0, surface.put());
@@ -69,11 +53,6 @@ struct TextureKit {
         D3DXSaveTextureToFileInMemory(file.put(), D3DXIFF_DDS, &texture, nullptr);
         return {static_cast<const char*>(file->GetBufferPointer()), file->GetBufferSize()};
     }
-
-    TestDevice device;
-    TestFolderHost host;
-    CXmlParser parser;
-    std::unique_ptr<renderer::CTextureManager> textures;
 };
 
 // The first pixel of a texture, as 0xAARRGGBB; 0 without one.

@@ -13,12 +13,14 @@ namespace {
 constexpr D3DCOLOR red = 0xFFFF0000, blue = 0xFF0000FF, missing = 0xFF84FF00, invalid = 0xFFFF00FF;
 
 struct LibraryKit : TextureKit {
+    LibraryKit() { std::filesystem::remove(host.folder / "tex/library.xml"); }
+
     std::unique_ptr<CTextureLibrary> open(std::string_view entries = {}) {
         if (!entries.empty()) host.write("tex/library.xml", "<Textures>\n" + std::string(entries) + "</Textures>");
-        return std::make_unique<CTextureLibrary>(*textures, nullptr, [this] { ++changes; });
+        return std::make_unique<CTextureLibrary>(textures.manager(), nullptr, [this] { ++changes; });
     }
 
-    bool logged(std::string_view text) const { return device.logged().contains(text); }
+    bool logged(std::string_view text) const { return logger.contains(text); }
 
     int changes = 0;
 };
@@ -98,7 +100,7 @@ TEST(TextureLibrary, KeepsWhatUsersHoldUpToDate) {
     kit.host.write("tex/a.tex", kit.flatImage(blue));
     library->reloadTexture(1000);
     EXPECT_EQ(shown(*first), blue);
-    EXPECT_EQ(kit.textures->loadedTextureBytes(), 64u);
+    EXPECT_EQ(kit.textures.manager().loadedTextureBytes(), 64u);
 
     library->removeTexture(1000);
     EXPECT_EQ(shown(*first), invalid);
@@ -106,7 +108,7 @@ TEST(TextureLibrary, KeepsWhatUsersHoldUpToDate) {
     EXPECT_FALSE(kit.host.vfs.exists(u"tex/a.tex"));
     EXPECT_FALSE(library->getTexture(1000, false));
     EXPECT_EQ(kit.changes, 1);
-    EXPECT_EQ(kit.textures->loadedTextureBytes(), 0u);
+    EXPECT_EQ(kit.textures.manager().loadedTextureBytes(), 0u);
 
     library.reset();
     texture.reset();
@@ -118,7 +120,7 @@ TEST(TextureLibrary, ForgetsTexturesThatNobodyHolds) {
     kit.host.write("tex/a.tex", kit.flatImage(red));
     const auto library = kit.open("<Texture ID='RS' Filename='a'/>");
     { const TextureSourcePtr bound = library->getTexture(1000, false)->createInstance(); }
-    EXPECT_EQ(kit.textures->loadedTextureBytes(), 0u);
+    EXPECT_EQ(kit.textures.manager().loadedTextureBytes(), 0u);
     kit.host.write("tex/a.tex", kit.flatImage(blue));
     EXPECT_EQ(shown(*library->getTexture(1000, false)->createInstance()), blue);
 }
@@ -164,7 +166,7 @@ TEST(TextureLibrary, EnumeratesWhileItChanges) {
 TEST(TextureData, IsBlendedBetweenTexels) {
     TextureKit kit;
     ComPtr<IDirect3DSurface9> surface;
-    kit.device.device()->CreateOffscreenPlainSurface(2, 2, D3DFMT_A8R8G8B8, D3DPOOL_SCRATCH, surface.put(), nullptr);
+    kit.core.device()->CreateOffscreenPlainSurface(2, 2, D3DFMT_A8R8G8B8, D3DPOOL_SCRATCH, surface.put(), nullptr);
     D3DLOCKED_RECT locked;
     surface->LockRect(&locked, nullptr, 0);
     const D3DCOLOR colors[2][2] = {{0xFF000000, 0xFFFF0000}, {0xFF00FF00, 0x330000FF}};

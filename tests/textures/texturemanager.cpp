@@ -9,67 +9,72 @@ namespace {
 
 constexpr D3DCOLOR red = 0xFFFF0000, blue = 0xFF0000FF;
 
+TestRooms::Settings withOption(const std::string& name, const std::string& value) {
+    return {.configuration = "<renderer><NullDev/><" + name + ">" + value + "</" + name + "></renderer>"};
+}
+
 }  // namespace
 
 TEST(TextureManager, SharesFilesByName) {
     TextureKit kit;
     kit.host.write("tex/wall.tex", kit.flatImage(red, 8, 8));
-    TexturePtr first = kit.textures->loadTextureFile(u"wall.tex", false);
+    TexturePtr first = kit.textures.manager().loadTextureFile(u"wall.tex", false);
     ASSERT_TRUE(first);
-    EXPECT_EQ(kit.textures->loadedTextureBytes(), 8u * 8 * 4);
-    EXPECT_EQ(kit.textures->loadTextureFile(u"wall.tex", false), first);
-    const TexturePtr own = kit.textures->loadTextureFile(u"wall.tex", true);
+    EXPECT_EQ(kit.textures.manager().loadedTextureBytes(), 8u * 8 * 4);
+    EXPECT_EQ(kit.textures.manager().loadTextureFile(u"wall.tex", false), first);
+    const TexturePtr own = kit.textures.manager().loadTextureFile(u"wall.tex", true);
     EXPECT_NE(own, first);
-    EXPECT_EQ(kit.textures->loadedTextureBytes(), 8u * 8 * 4);
+    EXPECT_EQ(kit.textures.manager().loadedTextureBytes(), 8u * 8 * 4);
 
     first.reset();
-    EXPECT_EQ(kit.textures->loadedTextureBytes(), 0u);
+    EXPECT_EQ(kit.textures.manager().loadedTextureBytes(), 0u);
     kit.host.write("tex/wall.tex", kit.flatImage(blue));
-    first = kit.textures->loadTextureFile(u"wall.tex", false);
+    first = kit.textures.manager().loadTextureFile(u"wall.tex", false);
     EXPECT_EQ(firstColor(first->getBaseTexture().get()), blue) << "nobody had it, so the file is read anew";
 }
 
 TEST(TextureManager, ReloadsInPlaceWhatCanBeRead) {
     TextureKit kit;
     kit.host.write("tex/a.tex", kit.flatImage(red));
-    const TexturePtr texture = kit.textures->loadTextureFile(u"a.tex", false);
+    const TexturePtr texture = kit.textures.manager().loadTextureFile(u"a.tex", false);
     const TextureSourcePtr bound = texture->createInstance();
 
     kit.host.write("tex/a.tex", "no picture");
-    kit.textures->reloadTexture(u"a.tex");
+    kit.textures.manager().reloadTexture(u"a.tex");
     EXPECT_EQ(firstColor(bound->getD3DTexture(TextureKind::flat)), red);
 
     kit.host.write("tex/a.tex", kit.cubeImage(blue, 16));
-    kit.textures->reloadTexture(u"a.tex");
+    kit.textures.manager().reloadTexture(u"a.tex");
     EXPECT_EQ(firstColor(bound->getD3DTexture(TextureKind::cube)), blue) << "it is a cube from now on";
-    EXPECT_EQ(kit.textures->loadedTextureBytes(), 6u * 16 * 16 * 4);
+    EXPECT_EQ(kit.textures.manager().loadedTextureBytes(), 6u * 16 * 16 * 4);
 }
 
 TEST(TextureManager, LeavesOutLevelsForQuality) {
     const struct {
-        std::u16string_view quality;
+        const char* quality;
         UINT width, height, levels;
         UINT loadedWidth, loadedLevels;
-    } cases[] = {{u"0", 256, 256, 9, 256, 9}, {u"1", 256, 256, 9, 128, 8},   {u"3", 16, 16, 5, 16, 5},
-                 {u"5", 512, 512, 3, 128, 1}, {u"1", 256, 256, 1, 256, 1},   {u"2", 64, 8, 7, 64, 7},
-                 {u"30", 64, 64, 7, 64, 7},   {u"4294967295", 8, 8, 4, 8, 4}};
+    } cases[] = {{"0", 256, 256, 9, 256, 9}, {"1", 256, 256, 9, 128, 8},   {"3", 16, 16, 5, 16, 5},
+                 {"5", 512, 512, 3, 128, 1}, {"1", 256, 256, 1, 256, 1},   {"2", 64, 8, 7, 64, 7},
+                 {"30", 64, 64, 7, 64, 7},   {"4294967295", 8, 8, 4, 8, 4}};
     for (const auto& test : cases) {
-        TextureKit kit(u"<renderer><texturequality>" + WText(test.quality) + u"</texturequality></renderer>");
+        TextureKit kit(withOption("texturequality", test.quality));
         const std::string file = kit.flatImage(red, test.width, test.height, test.levels);
-        const auto texture = kit.textures->createTextureFromMemory(file.data(), static_cast<uint32_t>(file.size()));
+        const auto texture =
+            kit.textures.manager().createTextureFromMemory(file.data(), static_cast<uint32_t>(file.size()));
         ASSERT_TRUE(texture);
         D3DSURFACE_DESC desc;
         static_cast<IDirect3DTexture9&>(*texture).GetLevelDesc(0, &desc);
-        EXPECT_EQ(desc.Width, test.loadedWidth) << wideToUtf8(test.quality) << ", " << test.width;
-        EXPECT_EQ(texture->GetLevelCount(), test.loadedLevels) << wideToUtf8(test.quality) << ", " << test.width;
+        EXPECT_EQ(desc.Width, test.loadedWidth) << test.quality << ", " << test.width;
+        EXPECT_EQ(texture->GetLevelCount(), test.loadedLevels) << test.quality << ", " << test.width;
     }
-    EXPECT_THROW(TextureKit(u"<renderer><TextureQuality>high</TextureQuality></renderer>"), std::exception);
-    EXPECT_THROW(TextureKit(u"<renderer><LightmapQuality>-</LightmapQuality></renderer>"), std::exception);
+    EXPECT_THROW(TextureKit(withOption("TextureQuality", "high")), std::exception);
+    EXPECT_THROW(TextureKit(withOption("LightmapQuality", "-")), std::exception);
 }
 
 TEST(TextureManager, ShowsALabelForTheWrongKind) {
     TextureKit kit;
-    const TexturePtr flat = kit.textures->createTexture(4, 4, 1, D3DFMT_A8R8G8B8);
+    const TexturePtr flat = kit.textures.manager().createTexture(4, 4, 1, D3DFMT_A8R8G8B8);
     const TextureSourcePtr bound = flat->createInstance();
     EXPECT_EQ(bound->getD3DTexture(TextureKind::cube), nullptr) << "before anybody prepared it";
     bound->prepare(TextureKind::cube);
@@ -82,20 +87,21 @@ TEST(TextureManager, ShowsALabelForTheWrongKind) {
     EXPECT_EQ(bound->getD3DTexture(TextureKind::flat), flat->getBaseTexture().get());
 
     const auto generated = std::ranges::count_if(
-        kit.device.logged().lines(), [](const auto& line) { return line.text.find("Generating") != line.text.npos; });
+        kit.logger.lines(), [](const auto& line) { return line.text.find("Generating") != line.text.npos; });
     EXPECT_EQ(generated, 1);
 }
 
 TEST(TextureManager, OutlivedByTheTexturesThatHostsHold) {
     TextureKit kit;
     kit.host.write("tex/a.tex", kit.flatImage(red));
-    TexturePtr loaded = kit.textures->loadTextureFile(u"a.tex", false);
-    TexturePtr created = kit.textures->createDynamicTexture(4, 4);
-    EXPECT_EQ(kit.textures->createdTextureBytes(), 64u);
+    auto manager = std::make_unique<CTextureManager>(kit.core, kit.configuration);
+    TexturePtr loaded = manager->loadTextureFile(u"a.tex", false);
+    TexturePtr created = manager->createDynamicTexture(4, 4);
+    EXPECT_EQ(manager->createdTextureBytes(), 64u);
     created.reset();
-    EXPECT_EQ(kit.textures->createdTextureBytes(), 0u);
-    created = kit.textures->createTexture(4, 4, 1, D3DFMT_L8);
-    kit.textures.reset();
+    EXPECT_EQ(manager->createdTextureBytes(), 0u);
+    created = manager->createTexture(4, 4, 1, D3DFMT_L8);
+    manager.reset();
     const TextureSourcePtr bound = loaded->createInstance();
     bound->prepare(TextureKind::cube);
     EXPECT_EQ(bound->getD3DTexture(TextureKind::cube), nullptr);
@@ -104,9 +110,9 @@ TEST(TextureManager, OutlivedByTheTexturesThatHostsHold) {
 
 TEST(TextureManager, GivesNothingForWhatTheDeviceRefuses) {
     TextureKit kit;
-    EXPECT_FALSE(kit.textures->createTexture(0, 4, 1, D3DFMT_A8R8G8B8));
-    EXPECT_FALSE(kit.textures->loadTextureFile(u"missing.tex", false));
-    EXPECT_FALSE(kit.textures->loadTextureFile(u"../outside.tex", false));
+    EXPECT_FALSE(kit.textures.manager().createTexture(0, 4, 1, D3DFMT_A8R8G8B8));
+    EXPECT_FALSE(kit.textures.manager().loadTextureFile(u"missing.tex", false));
+    EXPECT_FALSE(kit.textures.manager().loadTextureFile(u"../outside.tex", false));
 }
 
 TEST(TextureManagerDeathTest, EndsTheProcessWithoutVideoMemory) {
@@ -115,7 +121,7 @@ TEST(TextureManagerDeathTest, EndsTheProcessWithoutVideoMemory) {
     EXPECT_EXIT(
         {
             devicehooks::failCreations(devicehooks::Kind::texture, 1);
-            kit.textures->createTexture(4, 4, 1, D3DFMT_A8R8G8B8);
+            kit.textures.manager().createTexture(4, 4, 1, D3DFMT_A8R8G8B8);
         },
         testing::ExitedWithCode(1), "Out of video memory: texturemanager");
 }
@@ -138,7 +144,7 @@ TEST(TextureSum, AddsTheFirstChannel) {
     TextureKit kit;
     const auto sum = [&](D3DFORMAT format, std::initializer_list<uint32_t> words) {
         ComPtr<IDirect3DTexture9> texture;
-        kit.device.device()->CreateTexture(2, 1, 1, 0, format, D3DPOOL_MANAGED, texture.put(), nullptr);
+        kit.core.device()->CreateTexture(2, 1, 1, 0, format, D3DPOOL_MANAGED, texture.put(), nullptr);
         D3DLOCKED_RECT locked;
         texture->LockRect(0, &locked, nullptr, 0);
         std::ranges::copy(words, static_cast<uint32_t*>(locked.pBits));

@@ -1,42 +1,13 @@
 #pragma once
 
-#include "core/rendererdevice.h"
-
-#include <array>
-#include <memory>
-#include <vector>
+#include "overlay/overlay.h"
+#include "textures/textures.h"
 
 namespace renderer {
 
-class CAuxGeometryManager;
-class CDBCustom;
-class CDBEffects;
-class CDBPixelShader;
-class CDBVertexShader;
-class CDrawing2D;
-class CFontRegistry;
-class CIBManager;
-class CImageComposerLibrary;
-class CPrimarySurface;
-class CRTManager;
-class CStaticShaderDB;
-class CTextureBuilder;
-class CTextureLibrary;
-class CTextureManager;
-class CVBManager;
-class InternalResources;
-class ScreenQuads;
-class ShaderDatabase;
-class VDeclManager;
-struct EffectNames;
-struct ID3DSurface;
-
-// The one object through which the host draws, and where every room finds the others: it owns the managers, libraries
-// and caches, in the order in which they build on each other.
-//
-// Constructor and destructor stand in module/startup.cpp; an operation that creates something stands in the room of
-// what it creates.
-class CRenderer final : public IRenderer, public RendererDevice {
+// The renderer as the host knows it: it owns an object for each room and hands on to them what it is asked. Only what
+// speaks of several rooms is written here.
+class CRenderer final : public IRenderer {
 public:
     struct Arguments {
         IDatabaseService* database;
@@ -53,45 +24,20 @@ public:
     explicit CRenderer(const Arguments& arguments);
     ~CRenderer() override;
 
-    IDatabaseService& database() const { return *database_; }
-    IVfs& vfs() const { return *vfs_; }
-
-    CPrimarySurface& primarySurface() { return *primarySurface_; }
-    VDeclManager& vertexDeclarations() { return *vertexDeclarations_; }
-    CVBManager& vertexBuffers() { return *vertexBuffers_; }
-    CIBManager& indexBuffers() { return *indexBuffers_; }
-    // Shaders and textures that need no material, and quads in pixels to draw them with.
-    InternalResources& internals() { return *internals_; }
-    ScreenQuads& quads() { return *quads_; }
-    CTextureManager& textures() { return *textures_; }
-    CTextureLibrary& textureLibrary() { return *textureLibrary_; }
-    CImageComposerLibrary& composerLibrary() { return *composerLibrary_; }
-    CFontRegistry& fonts() { return *fonts_; }
-    CRTManager& renderTargets() { return *renderTargets_; }
-    CDBCustom& customCache() { return *customCache_; }
-    // Levels: vertex 0 "1_1", 1 "2_0", 2 "3_0"; pixel 0 "2_0", 1 "3_0".
-    CDBVertexShader& vertexShaders(unsigned level) { return *vertexShaders_.at(level); }
-    CDBPixelShader& pixelShaders(unsigned level) { return *pixelShaders_.at(level); }
-    // The effect cache of a profile, made on first use; null for an index that no profile has.
-    CDBEffects* getEffectsDB(uint32_t cacheIndex);
-    CStaticShaderDB& staticShaders() { return *staticShaders_; }
-
-    // Tells every registered callback that textures have changed.
-    void notifyCallbacks();
+    // For measurements and tests, which draw beside the renderer.
+    Core& core() { return core_; }
 
     // IRenderer
     void* query(uint32_t wanted) override;
     IFactory* getFactory() override;
     void getEffectsProfileName(ISafeString* name) override;
     IImportSystem* getImportSystem() override;
-    bool isMultisampleSupported(uint8_t level) override { return RendererDevice::isMultisampleSupported(level); }
-    bool isHdrSupported() override { return capabilities().hdrFormat != D3DFMT_UNKNOWN; }
-    uint32_t getUserValue() override { return userValue_; }
-    void setUserValue(uint32_t value) override { userValue_ = value; }
-    IGeneric* getHandler() override { return handler_.get(); }
-    void setHandler(IGeneric* handler) override {
-        if (handler != handler_.get()) handler_.reset(handler);
-    }
+    bool isMultisampleSupported(uint8_t level) override;
+    bool isHdrSupported() override;
+    uint32_t getUserValue() override;
+    void setUserValue(uint32_t value) override;
+    IGeneric* getHandler() override;
+    void setHandler(IGeneric* handler) override;
     void getMemoryStats(MemoryStats* stats) override;
     IAuxGeometryManager* getAuxGeometryManager() override;
     IEffectLibrary* getEffectLibrary() override;
@@ -106,12 +52,12 @@ public:
     IBase* getCurrentTarget() override;
     bool popTarget(IBase* surface) override;
     bool endScene() override;
-    bool isInScene() override { return inScene_; }
-    bool isDeviceLost() override { return RendererDevice::isDeviceLost(); }
-    bool tryRestoreDevice() override { return RendererDevice::tryRestoreDevice(); }
+    bool isInScene() override;
+    bool isDeviceLost() override;
+    bool tryRestoreDevice() override;
     IPresentableSurface* getPrimarySurface() override;
     ITargetSurface* createTargetSurface(uint32_t width, uint32_t height, uint8_t antialiasing) override;
-    float getGamma() override { return gamma_; }
+    float getGamma() override;
     void setGamma(float gamma) override;
     IScene* createScene() override;
     IDrawing* createDrawing(ICamera* camera) override;
@@ -192,53 +138,15 @@ public:
     void addCallback(ICallback* callback) override;
     void removeCallback(ICallback* callback) override;
     ILightmapBuilder* createLightmapBuilder() override;
-    bool isFloatTargetBlendable() override { return RendererDevice::isFloatTargetBlendable(); }
+    bool isFloatTargetBlendable() override;
 
 private:
-    struct PushedTarget {
-        IBase* surface;  // as the host knows it
-        ID3DSurface* target;
-    };
-
-    void createCacheFolder();
-    void logTypeSizes();
-    void createManagers();
-    void createLibraries(IXmlReaderNode& configuration);
-    void createEffectDatabases();
-    void activateTarget(ID3DSurface& target);
-    // By the numbers of `createShaderEnumerator`; null for one that does not exist.
-    ShaderDatabase* shaderDatabase(uint32_t kind);
-
-    IDatabaseService* database_;
-    IVfs* vfs_;
-    uint32_t userValue_ = 0;
-    float gamma_ = 1;
-    bool inScene_ = false;
-    ReleasePtr<IGeneric> handler_;
-    std::vector<ICallback*> callbacks_;
-
-    // Each stands on those above it; they end in the reverse order, also when a start-up fails half-way.
-    std::unique_ptr<CTextureBuilder> textureBuilder_;
-    std::unique_ptr<CPrimarySurface> primarySurface_;
-    std::unique_ptr<VDeclManager> vertexDeclarations_;
-    std::unique_ptr<CVBManager> vertexBuffers_;
-    std::unique_ptr<CIBManager> indexBuffers_;
-    std::unique_ptr<InternalResources> internals_;
-    std::unique_ptr<ScreenQuads> quads_;
-    std::unique_ptr<CTextureManager> textures_;
-    std::unique_ptr<CTextureLibrary> textureLibrary_;
-    std::unique_ptr<CImageComposerLibrary> composerLibrary_;
-    std::unique_ptr<CFontRegistry> fonts_;
-    std::unique_ptr<CRTManager> renderTargets_;
-    std::unique_ptr<CDBCustom> customCache_;
-    std::array<std::unique_ptr<CDBVertexShader>, 3> vertexShaders_;
-    std::array<std::unique_ptr<CDBPixelShader>, 2> pixelShaders_;
-    std::array<std::unique_ptr<CDBEffects>, 8> effectCaches_;
-    const EffectNames* effectNames_ = nullptr;  // the effect library, when there is one
-    std::unique_ptr<CStaticShaderDB> staticShaders_;
-    std::unique_ptr<CDrawing2D> drawing2D_;
-    std::unique_ptr<CAuxGeometryManager> auxGeometry_;
-    std::vector<PushedTarget> targets_;
+    // The rooms in their order, each made from those above it. They end in the reverse order, also when a start-up
+    // fails half-way.
+    Core core_;
+    Shaders shaders_{core_};
+    Textures textures_;
+    Overlay overlay_{core_, textures_};
 };
 
 }  // namespace renderer

@@ -1,0 +1,182 @@
+// What the host asks of the renderer, room by room. The line of an operation says how a failure reaches the host: as
+// null or false, with a report, or as the exception that it is.
+
+#include "module/renderer.h"
+
+#include "core/profile.h"
+#include "foundation/errors.h"
+#include "module/factory.h"
+#include "shaders/shaderinspection.h"
+
+namespace renderer {
+
+namespace {
+
+// For operations whose room is not built yet.
+std::nullptr_t absent(const Core& core, const std::string& subject, IErrorSink* sink = nullptr) {
+    const std::string text = subject + " not available in this version";
+    if (sink)
+        reportError(sink, std::runtime_error(text));
+    else
+        core.log(text, LogLevel::error);
+    return nullptr;
+}
+
+}  // namespace
+
+// Several rooms
+
+void* CRenderer::query(uint32_t wanted) {
+    return wanted == id ? static_cast<IRenderer*>(this) : nullptr;
+}
+
+IFactory* CRenderer::getFactory() {
+    return &factory();
+}
+
+void CRenderer::getMemoryStats(MemoryStats* stats) {
+    *stats = {.loadedTextures = textures_.manager().loadedTextureBytes(),
+              .proceduralTextures = textures_.manager().proceduralTextureBytes(),
+              .createdTextures = textures_.manager().createdTextureBytes(),
+              .available = core_.device()->GetAvailableTextureMem(),
+              .vertexBuffers = core_.vertexBuffers().totalBytes(),
+              .indexBuffers = core_.indexBuffers().totalBytes()};
+}
+
+// Nobody knows the names of effects yet.
+bool CRenderer::describeEffect(const char* key, ISafeString* text) {
+    const auto description = describeEffectKey(key, nullptr);
+    if (description) text->assign(description->data(), static_cast<uint32_t>(description->size()));
+    return description.has_value();
+}
+
+// clang-format off
+
+// Core
+
+void CRenderer::getEffectsProfileName(ISafeString* name) { name->assign(core_.getProfile().name()); }
+bool CRenderer::isMultisampleSupported(uint8_t level) { return core_.isMultisampleSupported(level); }
+bool CRenderer::isHdrSupported() { return core_.capabilities().hdrFormat != D3DFMT_UNKNOWN; }
+bool CRenderer::isFloatTargetBlendable() { return core_.isFloatTargetBlendable(); }
+bool CRenderer::isDeviceLost() { return core_.isDeviceLost(); }
+bool CRenderer::tryRestoreDevice() { return core_.tryRestoreDevice(); }
+
+uint32_t CRenderer::getUserValue() { return core_.getUserValue(); }
+void CRenderer::setUserValue(uint32_t value) { core_.setUserValue(value); }
+IGeneric* CRenderer::getHandler() { return core_.getHandler(); }
+void CRenderer::setHandler(IGeneric* handler) { core_.setHandler(handler); }
+void CRenderer::addCallback(ICallback* callback) { core_.addCallback(callback); }
+void CRenderer::removeCallback(ICallback* callback) { core_.removeCallback(callback); }
+
+bool CRenderer::beginScene() { return core_.beginScene(); }
+bool CRenderer::pushTarget(IBase* surface) { return core_.pushTarget(surface); }
+IBase* CRenderer::getCurrentTarget() { return core_.getCurrentTarget(); }
+bool CRenderer::popTarget(IBase* surface) { return core_.popTarget(surface); }
+bool CRenderer::endScene() { return core_.endScene(); }
+bool CRenderer::isInScene() { return core_.isInScene(); }
+float CRenderer::getGamma() { return core_.getGamma(); }
+void CRenderer::setGamma(float gamma) { core_.setGamma(gamma); }
+IPresentableSurface* CRenderer::getPrimarySurface() { return &core_.primarySurface(); }
+ITargetSurface* CRenderer::createTargetSurface(uint32_t width, uint32_t height, uint8_t antialiasing) { return orNull([&] { return core_.createTargetSurface(width, height, antialiasing); }); }
+
+// Shaders
+
+IDBShaderEnum* CRenderer::createShaderEnumerator(uint32_t kind) { return shaders_.createShaderEnumerator(kind); }
+void CRenderer::disassembleCachedShader(uint32_t kind, uint32_t index, bool colorCode, ISafeString* text) { shaders_.disassembleCachedShader(kind, index, colorCode, text); }
+IDBEffectEnum* CRenderer::createEffectEnumerator(uint8_t cacheIndex) { return shaders_.createEffectEnumerator(cacheIndex); }
+uint32_t CRenderer::getStaticVertexShaderCount() { return shaders_.staticShaders().count(ShaderStage::vertex); }
+void CRenderer::getStaticVertexShaderName(uint32_t index, ISafeString* name) { shaders_.getStaticShaderName(ShaderStage::vertex, index, name); }
+bool CRenderer::disassembleStaticVertexShader(uint32_t index, bool colorCode, ISafeString* text) { return shaders_.disassembleStaticShader(ShaderStage::vertex, index, colorCode, text); }
+uint32_t CRenderer::getStaticPixelShaderCount() { return shaders_.staticShaders().count(ShaderStage::pixel); }
+void CRenderer::getStaticPixelShaderName(uint32_t index, ISafeString* name) { shaders_.getStaticShaderName(ShaderStage::pixel, index, name); }
+bool CRenderer::disassembleStaticPixelShader(uint32_t index, bool colorCode, ISafeString* text) { return shaders_.disassembleStaticShader(ShaderStage::pixel, index, colorCode, text); }
+
+// Textures
+
+ITextureLibrary* CRenderer::getTextureLibrary() { return &textures_.library(); }
+ITextureBuilder* CRenderer::getTextureBuilder() { return &textures_.builder(); }
+IImage* CRenderer::loadImage(const WChar* name, IErrorSink* sink) { return orReport(sink, [&] { return textures_.loadImage(name); }); }
+IImage* CRenderer::createImage(uint64_t texture, IErrorSink* sink) { return orReport(sink, [&] { return textures_.createImage(texture); }); }
+IImageRT* CRenderer::createImageRT(uint32_t width, uint32_t height, bool alpha) { return orNull([&] { return textures_.createImageRT(width, height, alpha); }); }
+IImageCustom* CRenderer::createImageCustom(uint32_t width, uint32_t height, bool alpha) { return orNull([&] { return textures_.createImageCustom(width, height, alpha); }); }
+ITBImage* CRenderer::createImageFromFrontBuffer() { return orNull([&] { return textures_.createImageFromFrontBuffer(); }); }
+IImageComposerBuilder* CRenderer::createImageComposerBuilder() { return textures_.createImageComposerBuilder(); }
+
+// Overlay
+
+IAuxGeometryManager* CRenderer::getAuxGeometryManager() { return &overlay_.shapes(); }
+IDrawing2D* CRenderer::getDrawing2D() { return &overlay_.drawing2D(); }
+IDrawing* CRenderer::createDrawing(ICamera* camera) { return overlay_.createDrawing(*camera); }
+IFont* CRenderer::loadBitmapFont(const WChar* name) { return orNull([&] { return overlay_.fonts().loadBitmapFont(name); }); }
+IFont* CRenderer::createWindowsFont(const char* face, uint32_t size, bool bold, bool italic) { return orNull([&] { return overlay_.fonts().createWindowsFont(face, size, bold, italic); }); }
+
+// Lighting
+
+constexpr const char* baking = "light baking is";
+ILightingGrid* CRenderer::loadLightingGrid(IReadStream*, IErrorSink* sink) { return absent(core_, baking, sink); }
+ILightmapBuilder* CRenderer::createLightmapBuilder() { return absent(core_, baking); }
+
+// Effects
+
+IEffectLibrary* CRenderer::getEffectLibrary() { return absent(core_, "effects are"); }
+
+// Scene
+
+constexpr const char* scenes = "scenes are";
+IScene* CRenderer::createScene() { return absent(core_, scenes); }
+ISceneRender* CRenderer::createSceneRender(uint32_t) { return absent(core_, scenes); }
+ILensFlare* CRenderer::createLensFlare(const CVector3&, bool) { return absent(core_, scenes); }
+IOccluder* CRenderer::createOccluder(IBaseMesh*, const CMatrix&, IErrorSink* sink) { return absent(core_, scenes, sink); }
+IOccluder* CRenderer::createOccluderEx(IReadStream*, IErrorSink* sink) { return absent(core_, scenes, sink); }
+
+constexpr const char* lights = "lights are";
+ILightDirectional* CRenderer::createLightDirectional(const CVector3&, const ColorRGB&, uint32_t) { return absent(core_, lights); }
+ILightPoint* CRenderer::createLightPoint(const CVector3&, const ColorRGB&, float, uint32_t) { return absent(core_, lights); }
+ILightDynamicDir* CRenderer::createLightDynamicDir(const CVector3&, const ColorRGB&, uint32_t) { return absent(core_, lights); }
+ILightDynamicPoint* CRenderer::createLightDynamicPoint(const CVector3&, const ColorRGB&, float, uint32_t) { return absent(core_, lights); }
+ILightGeneric* CRenderer::createLightGeneric(uint32_t) { return absent(core_, lights); }
+ILightFake* CRenderer::createLightFake(const CVector3&, const ColorRGB&, float, uint32_t) { return absent(core_, lights); }
+
+// Particles
+
+constexpr const char* particles = "particle systems are";
+IParticleSystemBuilder* CRenderer::createParticleSystemBuilder() { return absent(core_, particles); }
+IParticleSystemBuilder* CRenderer::loadParticleSystem(const WChar*, IErrorSink* sink) { return absent(core_, particles, sink); }
+IGeometryParticles* CRenderer::createGeometryParticles(IParticleSystemData*, uint32_t) { return absent(core_, particles); }
+IGeometryParticles* CRenderer::createGeometryParticlesEx(const WChar*, uint32_t, IErrorSink* sink) { return absent(core_, particles, sink); }
+
+// Geometry
+
+constexpr const char* prefabs = "prefabs are";
+IPrefabManager* CRenderer::getPrefabManager() { return absent(core_, prefabs); }
+bool CRenderer::importPrefabRigid(IWOStream*, IReadStream*, IMissingTextureCallback*, IErrorSink* sink) { return absent(core_, prefabs, sink) != nullptr; }
+bool CRenderer::importPrefabBAnim(IWOStream*, IReadStream*, IMissingTextureCallback*, IErrorSink* sink) { return absent(core_, prefabs, sink) != nullptr; }
+bool CRenderer::importPrefabPrimitive(IWOStream*, IReadStream*, IErrorSink* sink) { return absent(core_, prefabs, sink) != nullptr; }
+
+constexpr const char* geometry = "geometry is";
+IImportSystem* CRenderer::getImportSystem() { return absent(core_, geometry); }
+IGeometryStatic* CRenderer::createGeometryStatic(IReadStream*, IMissingTextureCallback*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
+IGeometryStatic* CRenderer::loadGeometryStatic(IReadStream*, IXmlReaderNode*, uint32_t, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
+IGeometryLevel* CRenderer::createGeometryLevel(IReadStream*, IMissingTextureCallback*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
+IGeometryLevel* CRenderer::loadGeometryLevel(IReadStream*, IXmlReaderNode*, uint32_t, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
+IGeometryRigid* CRenderer::loadGeometryRigid(IReadStream*, IXmlReaderNode*, const WChar*, uint32_t, bool*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
+IGeometryRigid* CRenderer::createGeometryRigid(ICompositeGeometry*, const WChar*, IErrorSink* sink, uint32_t) { return absent(core_, geometry, sink); }
+IGeometryRigid* CRenderer::createGeometryRigidEx(const WChar*, IErrorSink* sink, uint32_t) { return absent(core_, geometry, sink); }
+IGeometryBAnim* CRenderer::createGeometryBAnim(ICompositeGeometry*, const WChar*, IErrorSink* sink, uint32_t) { return absent(core_, geometry, sink); }
+IGeometryBillboard* CRenderer::createGeometryBillboard(uint64_t) { return absent(core_, geometry); }
+IGeometryDynamic* CRenderer::loadGeometryDynamic(IReadStream*, IXmlReaderNode*, uint32_t, IErrorSink* sink) { return absent(core_, geometry, sink); }
+IGeometryDynamic* CRenderer::createGeometryDynamicEx() { return absent(core_, geometry); }
+ICompositeGeometry* CRenderer::loadCompositeGeometry(IXmlReaderNode*, uint32_t, IErrorSink* sink) { return absent(core_, geometry, sink); }
+ICompositeGeometry* CRenderer::createCompositeGeometryEx(uint32_t) { return absent(core_, geometry); }
+
+// Detailed objects
+
+constexpr const char* detailedObjects = "detailed objects are";
+IGeometryDetailedObjectStatic* CRenderer::createDetailedObjectStatic(bool, IReadStream*, IErrorSink* sink, IGeneric**) { return absent(core_, detailedObjects, sink); }
+IGeometryDetailedObjectStatic* CRenderer::loadDetailedObjectStatic(IReadStream*, IXmlReaderNode*, uint32_t, bool*, IErrorSink* sink, IGeneric**) { return absent(core_, detailedObjects, sink); }
+IGeometryDetailedObjectAnim* CRenderer::createDetailedObjectAnim(bool, IReadStream*, IErrorSink* sink, IGeneric**) { return absent(core_, detailedObjects, sink); }
+IGeometryDetailedObjectAnim* CRenderer::loadDetailedObjectAnim(IReadStream*, IXmlReaderNode*, uint32_t, bool*, IErrorSink* sink, IGeneric**) { return absent(core_, detailedObjects, sink); }
+
+// clang-format on
+
+}  // namespace renderer

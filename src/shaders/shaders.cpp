@@ -1,0 +1,119 @@
+#include "shaders/shaders.h"
+
+#include "core/profile.h"
+#include "foundation/errors.h"
+#include "shaders/shadercompiler.h"
+
+#include <system.h>
+
+namespace renderer {
+
+namespace {
+
+// The enumerator of a cache that `find` gives; null without one, and when its files cannot be read.
+template <typename Find>
+auto enumerate(const RendererDevice& device, Find&& find) -> decltype(find()->enumerate().release()) {
+    try {
+        auto* cache = find();
+        return cache ? cache->enumerate().release() : nullptr;
+    } catch (const std::runtime_error& error) {
+        device.log(error.what(), LogLevel::error);
+        return nullptr;
+    }
+}
+
+void assign(ISafeString* result, const std::string& text) {
+    result->assign(text.data(), static_cast<uint32_t>(text.size()));
+}
+
+}  // namespace
+
+// Opening
+
+void Shaders::openCaches(const std::function<void()>& storeFirst) {
+    // Damaged databases would keep the renderer from ever starting again, and hold nothing that cannot be made anew.
+    const auto openAnew = [&](const std::exception& error) {
+        core_.log(std::string("The shader caches are damaged: ") + error.what(), LogLevel::error);
+        effectCaches_ = {};
+        pixelShaders_ = {};
+        vertexShaders_ = {};
+        customCache_.reset();
+        removeCaches(core_.vfs());
+        openAll();
+        storeFirst();
+    };
+    // Two renderers that start together must not take each other's new caches for damaged ones.
+    const auto lock = lockCaches(core_.vfs());
+    try {
+        openAll();
+        storeFirst();
+    } catch (const ShaderDatabase::InitError& error) {
+        openAnew(error);
+    } catch (const write_error& error) {
+        openAnew(error);
+    }
+}
+
+void Shaders::openAll() {
+    static constexpr const char* vertexLevels[] = {"1_1", "2_0", "3_0"};
+    static constexpr const char* pixelLevels[] = {"2_0", "3_0"};
+    IVfs& vfs = core_.vfs();
+    core_.log("Loading effect databases...", LogLevel::information);
+    customCache_ = std::make_unique<CDBCustom>(core_, vfs);  // the first: it may remove the others
+    for (size_t i = 0; i < vertexShaders_.size(); ++i)
+        vertexShaders_[i] = std::make_unique<CDBVertexShader>(core_, vfs, core_.databases(), vertexLevels[i]);
+    for (size_t i = 0; i < pixelShaders_.size(); ++i)
+        pixelShaders_[i] = std::make_unique<CDBPixelShader>(core_, vfs, core_.databases(), pixelLevels[i]);
+    getEffectsDB(core_.getProfile().cacheIndex());
+    staticShaders_ = std::make_unique<CStaticShaderDB>(core_, vfs);
+    core_.log("Effect databases loaded", LogLevel::information);
+}
+
+CDBEffects* Shaders::getEffectsDB(uint32_t cacheIndex) {
+    if (cacheIndex >= effectCaches_.size()) return nullptr;
+    std::unique_ptr<CDBEffects>& cache = effectCaches_[cacheIndex];
+    if (!cache) cache = std::make_unique<CDBEffects>(core_, core_.vfs(), getAllProfiles()[cacheIndex].shortName());
+    return cache.get();
+}
+
+void Shaders::logStatistics() const {
+    for (const auto& shaders : vertexShaders_) shaders->logStatistics();
+    for (const auto& shaders : pixelShaders_) shaders->logStatistics();
+}
+
+// A look into the caches
+
+ShaderDatabase* Shaders::shaderDatabase(uint32_t kind) {
+    if (kind < vertexShaders_.size()) return vertexShaders_[kind].get();
+    kind -= static_cast<uint32_t>(vertexShaders_.size());
+    return kind < pixelShaders_.size() ? pixelShaders_[kind].get() : nullptr;
+}
+
+IDBShaderEnum* Shaders::createShaderEnumerator(uint32_t kind) {
+    return enumerate(core_, [&] { return shaderDatabase(kind); });
+}
+
+void Shaders::disassembleCachedShader(uint32_t kind, uint32_t index, bool colorCode, ISafeString* text) {
+    ShaderDatabase* database = shaderDatabase(kind);
+    const std::vector<DWORD> code = database ? database->readCode(index + 1) : std::vector<DWORD>();
+    if (const auto assembly = disassembleShader(code, colorCode)) assign(text, *assembly);
+}
+
+IDBEffectEnum* Shaders::createEffectEnumerator(uint8_t cacheIndex) {
+    return enumerate(core_, [&] {
+        const auto lock = lockCaches(core_.vfs());  // that of another profile may be new
+        return getEffectsDB(cacheIndex);
+    });
+}
+
+void Shaders::getStaticShaderName(ShaderStage stage, uint32_t index, ISafeString* name) {
+    assign(name, staticShaders_->getName(stage, index));
+}
+
+bool Shaders::disassembleStaticShader(ShaderStage stage, uint32_t index, bool colorCode, ISafeString* text) {
+    const auto assembly = staticShaders_->disassemble(stage, index, colorCode);
+    if (assembly) assign(text, *assembly);
+    return assembly.has_value();
+}
+
+}  // namespace renderer

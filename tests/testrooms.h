@@ -1,0 +1,62 @@
+#pragma once
+
+#include "foundation/text.h"
+#include "foundation/xmlparser.h"
+#include "host/logger.h"
+#include "host/owned.h"
+#include "overlay/overlay.h"
+#include "testfolderhost.h"
+#include "textures/textures.h"
+
+#include <devicehooks.h>
+#include <gtest/gtest.h>
+
+// The rooms of the renderer, put together as it does that itself. A test has them at hand, without what the host sees
+// of them.
+struct TestRooms {
+    static constexpr const char* recording = "<renderer><NullDev/></renderer>";
+    static constexpr const char* drawing = "<renderer/>";
+
+    struct Settings {
+        std::string configuration = recording;                            // as hosts write it
+        renderer::DisplaySettings display = {.width = 64, .height = 48};  // a full screen when it has a refresh rate
+        TestFolderHost::Files files = {};                                 // that are there before the rooms open
+        std::filesystem::path content = {};  // with the sample data, for one; without, all lists are empty
+    };
+
+    TestRooms() : TestRooms(Settings{}) {}
+    explicit TestRooms(const Settings& settings)
+        : host(filesOf(settings), settings.content),
+          parser(settings.configuration),
+          core({&host.services, &host.vfs, nullptr}, {&logger, 0, settings.display.refreshRate == 0, settings.display},
+               renderer::readOptions(configuration)) {}
+    ~TestRooms() { devicehooks::reset(); }
+
+    // Takes longer than all the rest, so only those who need caches open them.
+    void openCaches() {
+        shaders.openCaches([&] { textures.makeMovingTools(); });
+    }
+
+    std::vector<std::string> takeCalls() { return devicehooks::takeCalls(core.device()); }
+
+    TestFolderHost host;
+    host::Logger logger{LogLevel::error};
+    CXmlParser parser;
+    IXmlReaderNode& configuration = *parser.getRoot();
+
+    renderer::Core core;
+    renderer::Shaders shaders{core};
+    renderer::Textures textures{core, shaders, configuration};
+    renderer::Overlay overlay{core, textures};
+
+private:
+    static TestFolderHost::Files filesOf(const Settings& settings) {
+        TestFolderHost::Files files = settings.files;
+        if (settings.content.empty())
+            files.merge(TestFolderHost::Files{{"effect/iclibrary.xml", "<Nodes/>"},
+                                              {"effect/static.xml", "<Shaders/>"},
+                                              {"tex/library.xml", "<Textures/>"},
+                                              {"tex/procedural.xml", "<textures/>"}});
+        return files;
+    }
+};
