@@ -1,4 +1,4 @@
-# Writes HEADER with a number that changes whenever one of SOURCES does.
+# Writes the source file RESULT with a text that changes whenever one of SOURCES does.
 set(digests)
 foreach(source IN LISTS SOURCES)
     file(SHA1 ${source} digest)
@@ -6,4 +6,4 @@ foreach(source IN LISTS SOURCES)
 endforeach()
 string(SHA1 digest "${digests}")
 string(SUBSTRING ${digest} 0 8 version)
-file(WRITE ${HEADER} "#pragma once\n\nconstexpr char shaderVersion[] = \"${version}\";\n")
+file(WRITE ${RESULT} "namespace renderer {\nextern const char shaderVersion[] = \"${version}\";\n}\n")

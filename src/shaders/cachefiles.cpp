@@ -3,13 +3,14 @@
 #include "foundation/errors.h"
 #include "foundation/streams.h"
 #include "foundation/text.h"
-#include "shaderversion.h"
 
 #include <system.h>
 
 #include <algorithm>
 
 namespace renderer {
+
+extern const char shaderVersion[];  // written by the build: cmake/shaderversion.cmake
 
 namespace {
 
