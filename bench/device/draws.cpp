@@ -7,12 +7,13 @@
 #include <d3dx9.h>
 #include <epoxy/gl.h>
 
+#include <algorithm>
 #include <stdexcept>
 #include <string>
 #include <vector>
 
-// What a frame of many small draws costs, each with constants of its own and one of 20 pairs of shaders, against plain
-// OpenGL that does just that and nothing else.
+// What a frame of many small draws costs, each with a place of its own, a colour and one of 20 pairs of shaders,
+// against plain OpenGL that does just that and nothing else.
 namespace {
 
 constexpr int drawCount = 5000;
@@ -27,19 +28,33 @@ struct Vertex {
 constexpr Vertex vertices[] = {{{-1, -1, 0}, {0, 1}}, {{1, -1, 0}, {1, 1}}, {{-1, 1, 0}, {0, 0}}, {{1, 1, 0}, {1, 0}}};
 constexpr uint16_t triangles[] = {0, 2, 1, 1, 2, 3};
 
-// The rows of the matrix that places a draw's little rectangle, and its colour.
-struct Placing {
+// One little rectangle: the rows of the matrix that places it, its colour and its shaders.
+struct Box {
     float matrix[4][4];
     float color[4];
+    int pair;
 };
 
-std::vector<Placing> placings() {
-    std::vector<Placing> all;
+// Each with another pair of shaders than the one before, and a colour of its own.
+std::vector<Box> mixedBoxes() {
+    std::vector<Box> all;
     for (int i = 0; i < drawCount; ++i) {
         const float x = static_cast<float>(i % 100) / 50 - 0.99f, y = static_cast<float>(i / 100) / 25 - 0.98f;
         const float shade = static_cast<float>(i) / drawCount;
-        all.push_back(
-            {{{0.008f, 0, 0, x}, {0, 0.015f, 0, y}, {0, 0, 1, 0.5f}, {0, 0, 0, 1}}, {shade, 1 - shade, 0.5f, 1}});
+        all.push_back({{{0.008f, 0, 0, x}, {0, 0.015f, 0, y}, {0, 0, 1, 0.5f}, {0, 0, 0, 1}},
+                       {shade, 1 - shade, 0.5f, 1},
+                       i % pairCount});
+    }
+    return all;
+}
+
+// As a renderer draws them: those of one material, which is a colour and a pair of shaders, one after another.
+std::vector<Box> sortedBoxes() {
+    std::vector<Box> all = mixedBoxes();
+    for (int i = 0; i < drawCount; ++i) {
+        all[i].pair = i * pairCount / drawCount;
+        all[i].color[0] = static_cast<float>(all[i].pair) / pairCount;
+        all[i].color[1] = 1 - all[i].color[0];
     }
     return all;
 }
@@ -77,17 +92,18 @@ public:
         }
     }
 
-    void frame(const std::vector<Placing>& all) {
+    // Sets all that a draw depends on, as programs do that keep no account of it.
+    void frame(const std::vector<Box>& all) {
         device_->BeginScene();
         device_->Clear(0, nullptr, D3DCLEAR_TARGET, 0, 1, 0);
         device_->SetFVF(D3DFVF_XYZ | D3DFVF_TEX1);
         device_->SetStreamSource(0, vertexBuffer_.get(), 0, sizeof(Vertex));
         device_->SetIndices(indexBuffer_.get());
-        for (int i = 0; i < drawCount; ++i) {
-            device_->SetVertexShader(vertexShaders_[i % pairCount].get());
-            device_->SetPixelShader(pixelShaders_[i % pairCount].get());
-            device_->SetVertexShaderConstantF(0, all[i].matrix[0], 4);
-            device_->SetPixelShaderConstantF(0, all[i].color, 1);
+        for (const Box& box : all) {
+            device_->SetVertexShader(vertexShaders_[box.pair].get());
+            device_->SetPixelShader(pixelShaders_[box.pair].get());
+            device_->SetVertexShaderConstantF(0, box.matrix[0], 4);
+            device_->SetPixelShaderConstantF(0, box.color, 1);
             device_->DrawIndexedPrimitive(D3DPT_TRIANGLELIST, 0, 0, 4, 0, 2);
         }
         device_->EndScene();
@@ -142,8 +158,8 @@ public:
         glVertexAttribFormat(1, 2, GL_FLOAT, GL_FALSE, sizeof(Vertex::position));
         vertexConstants_ = names[2];
         pixelConstants_ = names[3];
-        glNamedBufferData(vertexConstants_, sizeof(Placing::matrix), nullptr, GL_DYNAMIC_DRAW);
-        glNamedBufferData(pixelConstants_, sizeof(Placing::color), nullptr, GL_DYNAMIC_DRAW);
+        glNamedBufferData(vertexConstants_, sizeof(Box::matrix), nullptr, GL_DYNAMIC_DRAW);
+        glNamedBufferData(pixelConstants_, sizeof(Box::color), nullptr, GL_DYNAMIC_DRAW);
         glBindBufferBase(GL_UNIFORM_BUFFER, 0, vertexConstants_);
         glBindBufferBase(GL_UNIFORM_BUFFER, 1, pixelConstants_);
         glCreateTextures(GL_TEXTURE_2D, 1, &target);
@@ -154,14 +170,18 @@ public:
         glViewport(0, 0, width, height);
     }
 
-    void frame(const std::vector<Placing>& all) {
+    // Sets only what differs from the draw before.
+    void frame(const std::vector<Box>& all) {
         const device::opengl::Context::Turn turn(*context_);
         glClear(GL_COLOR_BUFFER_BIT);
-        for (int i = 0; i < drawCount; ++i) {
-            glUseProgram(programs_[i % pairCount]);
-            glNamedBufferSubData(vertexConstants_, 0, sizeof(Placing::matrix), all[i].matrix);
-            glNamedBufferSubData(pixelConstants_, 0, sizeof(Placing::color), all[i].color);
+        const Box* before = nullptr;
+        for (const Box& box : all) {
+            if (!before || box.pair != before->pair) glUseProgram(programs_[box.pair]);
+            glNamedBufferSubData(vertexConstants_, 0, sizeof box.matrix, box.matrix);
+            if (!before || !std::ranges::equal(box.color, before->color))
+                glNamedBufferSubData(pixelConstants_, 0, sizeof box.color, box.color);
             glDrawElements(GL_TRIANGLES, 6, GL_UNSIGNED_SHORT, nullptr);
+            before = &box;
         }
         const GLsync done = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
         while (glClientWaitSync(done, GL_SYNC_FLUSH_COMMANDS_BIT, 0) == GL_TIMEOUT_EXPIRED) {
@@ -203,13 +223,20 @@ private:
     GLuint vertexConstants_, pixelConstants_;
 };
 
-}  // namespace
-
-FIGURE("device.draws", 1.25) {
-    const std::vector<Placing> all = placings();
+double againstOpenGL(const std::string& name, const std::vector<Box>& all) {
     WithDevice device;
     WithOpenGL plain;
     const double milliseconds = bench::milliseconds([&] { plain.frame(all); });
-    bench::remark("device.draws: a frame of plain OpenGL takes " + std::to_string(milliseconds) + " ms");
+    bench::remark(name + ": a frame of plain OpenGL takes " + std::to_string(milliseconds) + " ms");
     return bench::ratio([&] { device.frame(all); }, [&] { plain.frame(all); });
+}
+
+}  // namespace
+
+FIGURE("device.draws", 1.25) {
+    return againstOpenGL("device.draws", mixedBoxes());
+}
+
+FIGURE("device.sorteddraws", 1.25) {
+    return againstOpenGL("device.sorteddraws", sortedBoxes());
 }

@@ -64,7 +64,10 @@ struct Constants {
 
     bool setFloats(UINT first, const float* values, UINT count) {
         if (!values || first > floatCount || count > floatCount - first) return false;
-        std::memcpy(registers.floats[first], values, count * sizeof(registers.floats[0]));
+        const size_t size = count * sizeof(registers.floats[0]);
+        // Programs set all constants for each draw, though few differ from the last one's.
+        if (std::memcmp(registers.floats[first], values, size) == 0) return true;
+        std::memcpy(registers.floats[first], values, size);
         firstChanged = std::min(firstChanged, first);
         endChanged = std::max(endChanged, first + count);
         return true;

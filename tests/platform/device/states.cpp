@@ -29,13 +29,15 @@ protected:
 
 TEST_F(DeviceStates, CostNothingWhenTheyAreSetAlready) {
     const auto texture = makeTexture(4, 4, noise);
-    const auto vertex = vertexShader("vs_1_1\ndcl_position v0\nmov oPos, v0\n");
+    const auto vertex = vertexShader("vs_1_1\ndcl_position v0\nadd oPos, v0, c1\n");
     const auto pixel = pixelShader(textured);
+    const float constants[2][4] = {{1, 2, 3, 4}, {5, 6, 7, 8}};
     ComPtr<IDirect3DVertexBuffer9> vertices;
     device->CreateVertexBuffer(1200, 0, 0, D3DPOOL_MANAGED, vertices.put(), nullptr);
     const auto draw = [&] {
         device->SetVertexShader(vertex.get());
         device->SetPixelShader(pixel.get());
+        device->SetVertexShaderConstantF(0, constants[0], 2);
         device->SetTexture(0, texture.get());
         device->SetFVF(D3DFVF_XYZ);
         device->SetStreamSource(0, vertices.get(), 0, 12);
