@@ -70,6 +70,7 @@ Ref Graph::make(Op op, Ref a, Ref b, Ref c, Ref d, uint32_t data, uint8_t facts)
         node.loop = std::max(node.loop, operand.loop);
         if (operand.bundle / stepsPerBundle == bundle_) node.bundle = std::max(node.bundle, operand.bundle + 2);
     }
+    bundle_ = std::max(bundle_, node.bundle / stepsPerBundle);  // one without steps left goes on as the next
     nodes_.push_back(node);
     table_[at] = static_cast<uint32_t>(nodes_.size());
     if (nodes_.size() * 2 > table_.size()) growTable();

@@ -235,6 +235,8 @@ const Case loops[] = {
     {"bool f = false; r = 0; for (int k = 0; k < i; ++k) { if (f) r.x += 1; f = !f; } r.y = f;", {3, 1, 0, 0}},
     {"r = 0; for (int k = 0; k < 1000; ++k) r += b.x;", {500, 500, 500, 500}},
     {"r = 0; int n = 0; float v = 0; [loop] for (int k = 0; k < s; ++k) { r.x += v; v = list[n]; ++n; } r.y = v;", {30, 30, 0, 0}},
+    {"r = 0; for (int k = 0; k < i; ++k) { switch (k * 3) { case 0: case 1: case 2: case 3: case 4: case 5: case 6: case 7: case 8: case 9: case 10: case 11: case 12: case 13: case 14: case 15: case 16: case 17: "
+     "r.x += k; break; default: r.y += 1; } }", {15, 1, 0, 0}},
 };
 // clang-format on
 
