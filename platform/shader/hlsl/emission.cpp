@@ -115,7 +115,7 @@ Generation::Target Generation::findTarget(const uint32_t* numbers, int count, bo
     if (group != none) {
         const Group& wish = groups_[group];
         preferred = wish.index;
-        if (preferred < 0 && wish.texture != none && homes_[wish.texture].index != 0xFFFF) {
+        if (preferred < 0 && wish.texture != none && homes_[wish.texture].isKnown()) {
             preferred = homes_[wish.texture].index;
         }
     }
@@ -178,7 +178,7 @@ void Generation::loadAddress(Register& reg, Ref address) {
         addresses_[lanes.items[0].component] = address;
         for (const Ref other : allAddresses_) {
             if (old || !from.isTemporary() || lanes.count == 4 || std::ranges::count(addresses_, other)) continue;
-            if (isComputed(indexOf(other)) && homes_[indexOf(other)].index == 0xFFFF) continue;
+            if (isComputed(indexOf(other)) && !homes_[indexOf(other)].isKnown()) continue;
             const Operand beside = operandOf(other);
             if (!beside.sharesRegister(from) || lanes.mask() & 1 << beside.component ||
                 until_[indexOf(other)] < position_) {
@@ -409,7 +409,7 @@ bool Generation::copyConstant(const Operand& from) {
         const Node& beside = nodes[other];
         if (beside.data != node.data || beside.d / 4 != node.d / 4 || until_[other] < position_) continue;
         wanted[whole.count] = static_cast<uint8_t>(beside.d % 4);
-        whole.add({wanted[whole.count], {operandOf(other * 2)}});
+        whole.add({wanted[whole.count], {operandOf(refTo(other))}});
     }
     if (whole.count < 2) return false;
     const TemporaryFile::Spot spot = temporaries_.find(wanted, whole.count, position_, false, false);
@@ -465,14 +465,14 @@ Source Generation::single(Ref ref) {
 // Vectors that must stand in one register
 
 Source Generation::vectorOf(Ref vector, Need need) {
-    vector &= ~1u;  // a sign is the reader's business
+    vector = withoutSign(vector);  // a sign is the reader's business
     const auto known = std::ranges::find(assembled_, vector, &Assembled::vector);
     if (known != assembled_.end()) return known->source;
     const Node& node = graph_[vector];
     const Ref refs[] = {node.a, node.b, node.c, node.d};
     Lanes parts;
     for (uint8_t i = 0; i < 4; ++i) {
-        if (refs[i] < 2) continue;
+        if (!Graph::isDefined(refs[i])) continue;
         parts.add({i, {operandOf(refs[i])}});
         if (spread_[indexOf(refs[i])] & 1 << i) parts.items[parts.count - 1].operands[0].component = i;
     }

@@ -98,7 +98,7 @@ void Generation::compute(const uint32_t* numbers, int count) {
                 for (int i = 0; i < count; ++i) {
                     const uint8_t y = 1;
                     const TemporaryFile::Spot spot = temporaries_.find(&y, 1, position_, i + 1 == count, false);
-                    const Target target{{.reg = {RegisterKind::temp, spot.index}, .mask = 2}, {1}};
+                    const Target target{{.reg = {RegisterKind::temp, spot.index}, .mask = 1 << y}, {y}};
                     const Lanes lanes = lanesOf(&numbers[i], 1, target);
                     settle(&numbers[i], 1, target);
                     emitLanes(Opcode::frc, target.to, lanes, 1);
@@ -216,7 +216,8 @@ void Generation::computeDot(uint32_t number) {
 
 void Generation::computeTexture(uint32_t number) {
     const Node& node = graph_.nodes()[number];
-    const TextureRead read = static_cast<TextureRead>(node.d >> 8 & 0xFF);
+    const Reading reading = readingOf(node);
+    const TextureRead read = reading.read;
     if (!profile_.isPixel() && read != TextureRead::Level) {
         messages_.limit("a vertex shader reads textures with tex2Dlod");
     }
@@ -248,8 +249,7 @@ void Generation::computeTexture(uint32_t number) {
     }
     homes_[number] = {spot.index, 0};
     const Destination to{.reg = {RegisterKind::temp, spot.index}, .mask = mask};
-    const Source sampler{
-        {RegisterKind::sampler, static_cast<uint16_t>(places_[node.data].first + static_cast<int>(node.d >> 16))}};
+    const Source sampler{{RegisterKind::sampler, static_cast<uint16_t>(places_[node.data].first + reading.sampler)}};
     Instruction& instruction = emit(read == TextureRead::Gradient ? Opcode::texldd
                                     : read == TextureRead::Level  ? Opcode::texldl
                                                                   : Opcode::tex,
@@ -262,7 +262,7 @@ void Generation::computeTexture(uint32_t number) {
 
 // One instruction gives both, the cosine in x and the sine in y.
 void Generation::computeSine(uint32_t number) {
-    if (homes_[number].index != 0xFFFF) return;
+    if (homes_[number].isKnown()) return;
     const std::vector<Node>& nodes = graph_.nodes();
     uint32_t both[2] = {none, none};
     for (const uint32_t other : order_) {
@@ -381,13 +381,13 @@ void Generation::moveAll(std::vector<std::pair<Home, Operand>> moves) {
     });
     while (!moves.empty()) {
         Lanes ready;
-        uint16_t index = 0xFFFF;
+        uint16_t index = Home::nowhere;
         for (size_t i = 0; i < moves.size();) {
             const Home home = moves[i].first;
             const bool blocked = std::ranges::any_of(moves, [&](const auto& other) {
                 return &other != &moves[i] && reads(other.second, home.index, 1u << home.component);
             });
-            if (blocked || ready.count == 4 || (index != 0xFFFF && index != home.index)) {
+            if (blocked || ready.count == 4 || (index != Home::nowhere && index != home.index)) {
                 ++i;
                 continue;
             }
@@ -421,7 +421,7 @@ void Generation::writeOutputs() {
     for (const Ref kill : code_.kills) {
         emit(Opcode::texkill, {.reg = vectorOf(kill, Need::Whole).reg});
     }
-    const bool whole = profile_.isPixel() && profile_.major < 3;
+    const bool whole = profile_.writesWholeOutputs();
     for (size_t i = 0; i < code_.outputs.size(); ++i) {
         const Port& port = code_.outputs[i];
         if (whole) {
@@ -438,7 +438,7 @@ void Generation::writeOutputs() {
         }
         Lanes lanes;
         for (uint8_t k = 0; k < port.size; ++k) {
-            if (port.parts[k] < 2 || sole_[indexOf(port.parts[k])]) continue;
+            if (!Graph::isDefined(port.parts[k]) || sole_[indexOf(port.parts[k])]) continue;
             lanes.add({k, {operandOf(port.parts[k])}});
         }
         if (lanes.count) emitLanes(Opcode::mov, {.reg = outputs_[i]}, lanes, 1);

@@ -67,8 +67,11 @@ private:
         uint8_t mask() const;
     };
     struct Home {
-        uint16_t index = 0xFFFF;
+        static constexpr uint16_t nowhere = 0xFFFF;
+        uint16_t index = nowhere;
         uint8_t component = 0;
+
+        bool isKnown() const { return index != nowhere; }
     };
     // Where a number should go, so that it stands beside others that are read with it.
     struct Wish {

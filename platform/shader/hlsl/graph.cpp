@@ -12,7 +12,6 @@ namespace shader::hlsl {
 namespace {
 
 constexpr float largest = std::numeric_limits<float>::max();
-constexpr uint32_t stepsPerBundle = 32;
 
 uint32_t hashOf(const Node& node) {
     uint64_t hash = (static_cast<uint64_t>(node.a) << 32 | node.b) * 0x9E3779B97F4A7C15u;
@@ -60,7 +59,7 @@ Ref Graph::make(Op op, Ref a, Ref b, Ref c, Ref d, uint32_t data, uint8_t facts)
     uint32_t mask = static_cast<uint32_t>(table_.size()) - 1;
     uint32_t at = hashOf(node) & mask;
     for (; table_[at]; at = (at + 1) & mask) {
-        if (sameContent(nodes_[table_[at] - 1], node)) return (table_[at] - 1) * 2;
+        if (sameContent(nodes_[table_[at] - 1], node)) return refTo(table_[at] - 1);
     }
     // A number belongs to the innermost loop that any of its operands changes in; loops have higher numbers inside.
     const Ref operands[] = {a, b, c, d};
@@ -68,13 +67,14 @@ Ref Graph::make(Op op, Ref a, Ref b, Ref c, Ref d, uint32_t data, uint8_t facts)
     for (int i = 0; i < operandCount(op); ++i) {
         const Node& operand = nodes_[indexOf(operands[i])];
         node.loop = std::max(node.loop, operand.loop);
-        if (operand.bundle / stepsPerBundle == bundle_) node.bundle = std::max(node.bundle, operand.bundle + 2);
+        if (operand.bundle / stepsPerBundle != bundle_) continue;
+        node.bundle = std::max(node.bundle, operand.bundle + stepDistance);
     }
     bundle_ = std::max(bundle_, node.bundle / stepsPerBundle);  // one without steps left goes on as the next
     nodes_.push_back(node);
     table_[at] = static_cast<uint32_t>(nodes_.size());
     if (nodes_.size() * 2 > table_.size()) growTable();
-    return static_cast<Ref>(nodes_.size() - 1) * 2;
+    return refTo(static_cast<uint32_t>(nodes_.size() - 1));
 }
 
 // What `make` would give without making it; 0 when there is no such number.
@@ -82,7 +82,7 @@ Ref Graph::find(Op op, Ref a, Ref b) const {
     const Node node{op, 0, 0, false, 0, a, b, 0, 0, 0, 0};
     const uint32_t mask = static_cast<uint32_t>(table_.size()) - 1;
     for (uint32_t at = hashOf(node) & mask; table_[at]; at = (at + 1) & mask) {
-        if (sameContent(nodes_[table_[at] - 1], node)) return (table_[at] - 1) * 2;
+        if (sameContent(nodes_[table_[at] - 1], node)) return refTo(table_[at] - 1);
     }
     return 0;
 }
@@ -160,33 +160,33 @@ Ref Graph::add(Ref a, Ref b) {
 Ref Graph::multiply(Ref a, Ref b) {
     a = defined(a);
     b = defined(b);
-    const uint32_t minus = (a ^ b) & 1;
-    a &= ~1u;
-    b &= ~1u;
+    const bool minus = isNegated(a) != isNegated(b);
+    a = withoutSign(a);
+    b = withoutSign(b);
     if (a == zero || b == zero) return zero;
-    if (a == one) return b | minus;
-    if (b == one) return a | minus;
+    if (a == one) return negatedIf(minus, b);
+    if (b == one) return negatedIf(minus, a);
     if (isLiteral(a)) std::swap(a, b);
     if (isLiteral(b)) {
-        if (isLiteral(a)) return literal(product(valueOf(a), valueOf(b))) ^ minus;
+        if (isLiteral(a)) return negatedIf(minus, literal(product(valueOf(a), valueOf(b))));
         const Node inner = (*this)[a];
         if (inner.op == Op::Multiply && isLiteral(inner.b)) {
-            return multiply(inner.a, literal(product(valueOf(inner.b), valueOf(b)))) ^ minus;
+            return negatedIf(minus, multiply(inner.a, literal(product(valueOf(inner.b), valueOf(b)))));
         }
     } else if (a > b) {
         std::swap(a, b);
     }
     if (a == b && (*this)[a].op == Op::Reciprocal) {  // the square of a root: distances are often wanted so
         const Node inner = (*this)[(*this)[a].a];
-        if (inner.op == Op::ReciprocalRoot) return absolute(inner.a) | minus;
+        if (inner.op == Op::ReciprocalRoot) return negatedIf(minus, absolute(inner.a));
     }
     const uint8_t both = facts(a) & facts(b);
     uint8_t known = both & (NotNegative | Unit | Whole | Bit);
     if (a == b) known |= NotNegative;
     known |= (facts(a) | facts(b)) & Wild;
-    if (!isLiteral(b)) return make(Op::Multiply, a, b, 0, 0, 0, known) | minus;
+    if (!isLiteral(b)) return negatedIf(minus, make(Op::Multiply, a, b, 0, 0, 0, known));
     // A literal takes the sign: the lanes of a vector then differ in nothing but their literals.
-    const Ref factor = b | minus;
+    const Ref factor = negatedIf(minus, b);
     if (const Ref opposite = find(Op::Multiply, a, negated(factor))) return negated(opposite);
     return make(Op::Multiply, a, factor, 0, 0, 0, minus ? known & (Whole | Wild) : known);
 }
@@ -237,7 +237,7 @@ Ref Graph::saturate(Ref a) {
 }
 
 Ref Graph::absolute(Ref a) {
-    a = defined(a) & ~1u;
+    a = withoutSign(defined(a));
     if (facts(a) & NotNegative) return a;
     if ((*this)[a].op == Op::Absolute) return a;
     return make(Op::Absolute, a, 0, 0, 0, 0, NotNegative | (facts(a) & (Whole | Wild)));
@@ -254,22 +254,22 @@ Ref Graph::function(Op op, Ref a) {
             break;
         case Op::Reciprocal: {
             const Node inner = (*this)[a];
-            if (inner.op == Op::Reciprocal) return inner.a ^ (a & 1);
+            if (inner.op == Op::Reciprocal) return negatedIf(isNegated(a), inner.a);
             if (isNegated(a)) return negated(function(op, negated(a)));
             known = (facts(a) & NotNegative) | Wild;
             break;
         }
         case Op::ReciprocalRoot:
         case Op::Logarithm:
-            a &= ~1u;  // both take the absolute value
-            if ((*this)[a].op == Op::Absolute) a = (*this)[a].a & ~1u;
+            a = withoutSign(a);  // both take the absolute value
+            if ((*this)[a].op == Op::Absolute) a = withoutSign((*this)[a].a);
             known = op == Op::Logarithm ? Wild : NotNegative | Wild;
             break;
         case Op::Exponent: known = NotNegative | Wild; break;
         case Op::Sine:
             if (isNegated(a)) return negated(function(op, negated(a)));
             break;
-        case Op::Cosine: a &= ~1u; break;
+        case Op::Cosine: a = withoutSign(a); break;
         default: break;
     }
     return make(op, a, 0, 0, 0, 0, known);
@@ -302,13 +302,13 @@ Ref Graph::dot(const Ref* a, const Ref* b, uint32_t size, bool exact) {
         return size == 1 ? sum : add(sum, multiply(x[1], y[1]));
     }
     // A sign that all components share goes to the result.
-    uint32_t minus = 0;
+    bool minus = false;
     for (Ref* side : {x, y}) {
         bool all = true;
         for (uint32_t i = 0; i < size; ++i) all = all && (isNegated(side[i]) || side[i] == zero);
         if (!all) continue;
-        for (uint32_t i = 0; i < size; ++i) side[i] &= ~1u;
-        minus ^= 1;
+        for (uint32_t i = 0; i < size; ++i) side[i] = withoutSign(side[i]);
+        minus = !minus;
     }
     // Constants go second, otherwise the order is that of the text: it must not depend on what else a shader computes.
     const auto constant = [&](const Ref* side) {
@@ -320,13 +320,12 @@ Ref Graph::dot(const Ref* a, const Ref* b, uint32_t size, bool exact) {
     const Ref right = vector(y[0], y[1], y[2], y[3]);
     uint8_t facts = left == right ? NotNegative : 0;
     for (uint32_t i = 0; i < size; ++i) facts |= (this->facts(x[i]) | this->facts(y[i])) & Wild;
-    return make(size == 3 ? Op::Dot3 : Op::Dot4, left, right, 0, 0, 0, facts) | minus;
+    return negatedIf(minus, make(size == 3 ? Op::Dot3 : Op::Dot4, left, right, 0, 0, 0, facts));
 }
 
 Ref Graph::texture(Ref sampler, TextureShape shape, TextureRead read, Ref coordinates, Ref dx, Ref dy) {
     const Node from = (*this)[sampler];
-    return make(Op::Texture, coordinates, dx, dy,
-                from.d << 16 | static_cast<uint32_t>(read) << 8 | static_cast<uint32_t>(shape), from.data);
+    return make(Op::Texture, coordinates, dx, dy, pack({shape, read, static_cast<uint16_t>(from.d)}), from.data);
 }
 
 Ref Graph::part(Ref whole, uint32_t component) {
@@ -370,8 +369,8 @@ Ref Graph::number(Ref test) {
 Ref Graph::select(Ref test, Ref a, Ref b) {
     if (test == truth) return a;
     if (test == falsehood) return b;
-    if (a == b || b < 2) return a;
-    if (a < 2) return b;
+    if (a == b || !isDefined(b)) return a;
+    if (!isDefined(a)) return b;
     if (isNegated(test)) {
         test = negated(test);
         std::swap(a, b);

@@ -20,14 +20,23 @@ namespace shader::hlsl {
 // instruction must take them as a modifier.
 using Ref = uint32_t;
 
-constexpr Ref negated(Ref ref) {
-    return ref ^ 1;
+constexpr Ref refTo(uint32_t index) {
+    return index << 1;
 }
 constexpr uint32_t indexOf(Ref ref) {
     return ref >> 1;
 }
 constexpr bool isNegated(Ref ref) {
     return ref & 1;
+}
+constexpr Ref negatedIf(bool minus, Ref ref) {
+    return ref ^ static_cast<Ref>(minus);
+}
+constexpr Ref negated(Ref ref) {
+    return negatedIf(true, ref);
+}
+constexpr Ref withoutSign(Ref ref) {
+    return refTo(indexOf(ref));
 }
 
 enum class Op : uint8_t {
@@ -70,7 +79,7 @@ enum class Op : uint8_t {
     Dot3,
     Dot4,
     Light,  // the parts 1 and 2 are the diffuse and specular factors of a: (n.l, n.h, -, power); only vertex shaders
-    // a texture's colour: a coordinates, b and c gradients; data: the sampler's constant, d: TextureRead
+    // a texture's colour: a coordinates, b and c gradients; data: the sampler's constant, d: see Reading
     Texture,
     Part,  // component `data` of a, a Texture or Light
 
@@ -89,16 +98,36 @@ enum Fact : uint8_t {
     Wild = 16,  // may be so large that further steps make it infinite
 };
 
+// A bundle's numbers of one step never need each other. Steps are two apart, so that a number which is put in later
+// finds its place between them.
+constexpr uint32_t stepsPerBundle = 32;
+constexpr uint32_t stepDistance = 2;
+
 struct Node {
     Op op;
     uint8_t facts;
     uint8_t lane;
     bool saturated = false;  // the instruction clamps its result to 0..1
-    uint32_t bundle;         // times 16, plus the step within it: a bundle's numbers of one step never need each other
+    uint32_t bundle;         // times stepsPerBundle, plus the step within it
     Ref a, b, c, d;
     uint32_t data;
     uint32_t loop;  // the innermost loop that changes it; 0 is none
 };
+
+// How a Texture is read, as its `d` holds it.
+struct Reading {
+    TextureShape shape;
+    TextureRead read;
+    uint16_t sampler;  // of an array of them
+};
+constexpr uint32_t pack(Reading reading) {
+    return static_cast<uint32_t>(reading.sampler) << 16 | static_cast<uint32_t>(reading.read) << 8 |
+           static_cast<uint32_t>(reading.shape);
+}
+constexpr Reading readingOf(const Node& texture) {
+    return {static_cast<TextureShape>(texture.d & 0xFF), static_cast<TextureRead>(texture.d >> 8 & 0xFF),
+            static_cast<uint16_t>(texture.d >> 16)};
+}
 
 // How many of a, b, c, d are numbers.
 constexpr int operandCount(Op op) {
@@ -140,7 +169,10 @@ public:
 
     explicit Graph(const Profile& profile);
 
-    static constexpr Ref undefined = 0, truth = 2, falsehood = 3, zero = 4, one = 6;
+    // The first numbers of every graph.
+    static constexpr Ref undefined = refTo(0), truth = refTo(1), falsehood = negated(truth), zero = refTo(2),
+                         one = refTo(3);
+    static constexpr bool isDefined(Ref ref) { return indexOf(ref) != indexOf(undefined); }
 
     const Node& operator[](Ref ref) const { return nodes_[indexOf(ref)]; }
     std::vector<Node>& nodes() { return nodes_; }
@@ -199,7 +231,7 @@ public:
 private:
     Ref make(Op op, Ref a, Ref b = 0, Ref c = 0, Ref d = 0, uint32_t data = 0, uint8_t facts = 0);
     Ref find(Op op, Ref a, Ref b) const;
-    Ref defined(Ref ref) const { return ref < 2 ? zero : ref; }
+    Ref defined(Ref ref) const { return isDefined(ref) ? ref : zero; }
     uint8_t facts(Ref ref) const;
     Ref compare(Ref a, Ref b, Ref c);
     Ref masked(Ref a, Ref flag);

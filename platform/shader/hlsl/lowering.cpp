@@ -21,8 +21,7 @@ constexpr size_t mostUnrolledNumbers = 8000;
 constexpr size_t mostUndecidedNumbers = 16000;
 constexpr uint32_t longestLoop = 255;  // what one `rep` can count
 
-constexpr uint8_t integerSlot = 0x80;  // beside the lane in lanes_
-constexpr uint32_t running = 0;        // the slot that tells whether the statement at hand is reached
+constexpr uint32_t running = 0;  // the slot that tells whether the statement at hand is reached
 
 constexpr struct {
     std::string_view name;
@@ -93,7 +92,7 @@ void Lowering::run(const Syntax& syntax, Function& entry) {
     for (Function* function : syntax.functions) function->active = false;
     slots_ = {Graph::truth};
     stamps_ = {0};
-    lanes_ = {0};
+    kinds_.assign(1, {});
     if (!entry.body) messages_.error(entry.place, "the function has no body");
     Frame frame{0, allocate(vectorType(Base::Bool, 1)), 0, nullptr};
     slots_[frame.returned] = Graph::falsehood;
@@ -212,7 +211,7 @@ void Lowering::writeOutput(const Type* type, uint32_t slot, const Semantic& sema
     if (any && port.usage == (graph_.profile().isPixel() ? D3DDECLUSAGE_COLOR : D3DDECLUSAGE_POSITION)) {
         port.size = 4;
         for (uint32_t i = 0; i < 4; ++i) {
-            if (port.parts[i] < 2) port.parts[i] = i == 3 ? Graph::one : Graph::zero;
+            if (!Graph::isDefined(port.parts[i])) port.parts[i] = i == 3 ? Graph::one : Graph::zero;
         }
     }
     code_.outputs.push_back(port);
@@ -227,7 +226,7 @@ uint32_t Lowering::allocate(const Type* type) {
     slots_.resize(size, Graph::undefined);
     if (stamps_.size() < size) {
         stamps_.resize(size * 2);
-        lanes_.resize(size * 2);
+        kinds_.resize(size * 2);
     }
     // Which lane of its vector each number is, for the instructions that will choose between two values.
     for (uint32_t i = 0; i < type->size;) {
@@ -236,7 +235,7 @@ uint32_t Lowering::allocate(const Type* type) {
         while (part->element || part->structure) part = partAt(part, offset);
         const uint32_t columns = part->isNumeric() ? part->columns : 1;
         for (uint32_t k = 0; k < part->size; ++k, ++i) {
-            lanes_[first + i] = static_cast<uint8_t>(k % columns | (part->base == Base::Int ? integerSlot : 0));
+            kinds_[first + i] = {static_cast<uint8_t>(k % columns), part->base == Base::Int};
         }
     }
     return first;
@@ -303,8 +302,8 @@ void Lowering::merge(Ref condition, const std::vector<Change>& yes, const std::v
         const uint32_t slot = first ? yes[i].slot : no[k].slot;
         const Ref a = first ? yes[i++].before : read(slot);
         const Ref b = k < no.size() && no[k].slot == slot ? no[k++].before : read(slot);
-        if (slot != last + 1 || (lanes_[slot] & 3) == 0) graph_.nextBundle();
-        graph_.setLane(lanes_[slot]);
+        if (slot != last + 1 || kinds_[slot].lane == 0) graph_.nextBundle();
+        graph_.setLane(kinds_[slot].lane);
         last = slot;
         write(slot, choose(condition, a, b));
     }
@@ -449,10 +448,7 @@ void Lowering::executeLoop(const Statement& loop) {
 
 // One turn; what follows it is for those that go on.
 void Lowering::turn(const Statement& loop) {
-    const uint32_t mark = static_cast<uint32_t>(slots_.size());
-    execute(loop.body);
-    release(mark);
-    write(running, Graph::truth);
+    executeBody(loop);
     if (loop.step) evaluate(loop.step);
 }
 
@@ -513,115 +509,141 @@ bool Lowering::unroll(const Statement& loop) {
 
 // A loop that stays one. What its turns change is carried from one to the next.
 void Lowering::keep(const Statement& loop) {
-    const uint32_t looping = exits_.back().slot;
-    const auto runBody = [&] {
-        const uint32_t mark = static_cast<uint32_t>(slots_.size());
-        execute(loop.body);
-        release(mark);
-        write(running, Graph::truth);
-    };
-    const auto testLast = [&] {
-        if (loop.testsLast) write(looping, graph_.both(read(looping), evaluate(loop.expression)[0]));
-    };
-    // First for nothing, to see which variables a turn changes: with values that nobody knows, until no more come up.
-    const auto forget = [&](const Change& change) {
-        const Ref unknown = graph_.leaf(Op::Phi, UINT32_MAX - change.slot);
-        write(change.slot, isTest(change.before) ? negated(graph_.greaterEqual(Graph::zero, unknown)) : unknown);
-    };
-    const size_t kills = on_.kills.size();
-    std::vector<Change> changes;
-    std::vector<bool> inBody;
-    for (bool more = true; more;) {
-        enter(Graph::truth);
-        std::ranges::for_each(changes, forget);
-        std::vector<Ref> before;
-        for (const Change& change : changes) before.push_back(read(change.slot));
-        if (loop.expression && !loop.testsLast) evaluate(loop.expression);
-        runBody();
-        testLast();
-        inBody.clear();
-        for (size_t i = 0; i < changes.size(); ++i) inBody.push_back(read(changes[i].slot) != before[i]);
-        if (loop.step) evaluate(loop.step);
-        std::vector<Change> all = leave();
-        std::erase_if(all, [](const Change& change) { return change.slot == running; });
-        more = all.size() > changes.size();
-        changes = std::move(all);
-        on_.kills.resize(kills);
-    }
-    // A loop whose condition does not depend on its body turns a known number of times.
-    bool counted = loop.expression && !loop.testsLast;
-    bool tooLong = false;
-    uint32_t turns = 0;
-    if (counted) {
-        enter(Graph::truth);
-        for (size_t i = 0; i < changes.size(); ++i) {
-            if (inBody[i]) forget(changes[i]);
-        }
-        for (;; ++turns) {
-            count(loop.place);
-            const Ref holds = evaluate(loop.expression)[0];
-            if (holds == Graph::falsehood) break;
-            counted = holds == Graph::truth && turns < mostTurns;
-            tooLong = holds == Graph::truth && !counted;
-            if (!counted) break;
-            if (loop.step) evaluate(loop.step);
-        }
-        leave();
-        if (counted && turns == 0) return;
-    }
+    std::vector<LoopVariable> variables = findLoopVariables(loop);
+    const std::optional<uint32_t> turns = countTurns(loop, variables);
+    if (turns == 0) return;
+    const bool counted = turns && *turns <= mostTurns;
     uint32_t copies = 1;  // of the body in one turn
-    if (counted) {
-        while (turns % copies || turns / copies > longestLoop) ++copies;
-        turns /= copies;
-    } else {
-        turns = longestLoop;
-    }
+    while (counted && (*turns % copies || *turns / copies > longestLoop)) ++copies;
 
-    const uint32_t number = graph_.beginLoop(turns, keptLoop_);
+    const uint32_t number = graph_.beginLoop(counted ? *turns / copies : longestLoop, keptLoop_);
     const uint32_t outer = std::exchange(keptLoop_, number);
     ++loopDepth_;
     enter(Graph::truth);
-    std::vector<Ref> carried;
-    for (const Change& change : changes) {
-        const Ref before = read(change.slot);
-        graph_.nextBundle();
-        graph_.setLane(lanes_[change.slot]);
-        if (isTest(change.before)) {
-            carried.push_back(graph_.carry(number, before < 2 ? Graph::zero : graph_.number(before), Bit));
-            write(change.slot, negated(graph_.greaterEqual(Graph::zero, carried.back())));
-        } else {
-            carried.push_back(graph_.carry(number, before, lanes_[change.slot] & integerSlot ? Whole : 0));
-            write(change.slot, carried.back());
-        }
-    }
-    Ref goesOn = read(looping);
-    if (tooLong && goesOn == Graph::truth) {  // nothing ends it earlier, and a `rep` would end it far too early
-        messages_.error(loop.place, "this loop turns more than " + std::to_string(mostTurns) + " times");
-    }
-    if (!counted && loop.expression && !loop.testsLast) goesOn = graph_.both(goesOn, evaluate(loop.expression)[0]);
-    if (goesOn != Graph::truth && !findInstruction(Opcode::breakc, 1, graph_.profile().model)) {
-        messages_.error(loop.place, "how often this loop turns must be known for the profile");
-    }
-    graph_.stopLoop(number, negated(goesOn));
+    for (LoopVariable& variable : variables) carryIn(variable);
+    graph_.stopLoop(number, negated(goesOn(loop, turns)));
     for (uint32_t i = 0; i < copies; ++i) {
-        runBody();
-        testLast();
+        executeBodyAndTest(loop);
         if (loop.step) evaluate(loop.step);
     }
-    for (size_t i = 0; i < changes.size(); ++i) {
-        const Ref after = read(changes[i].slot);
-        graph_.nextBundle();
-        graph_.setLane(lanes_[changes[i].slot]);
-        graph_.carried[graph_[carried[i]].data].next = isTest(after) ? graph_.number(after) : after;
-    }
+    for (const LoopVariable& variable : variables) carryOn(variable);
     leave();
     graph_.endLoop(number);
     --loopDepth_;
     keptLoop_ = outer;
-    for (size_t i = 0; i < changes.size(); ++i) {
-        const Ref last = graph_.afterLoop(carried[i]);
-        write(changes[i].slot, isTest(changes[i].before) ? negated(graph_.greaterEqual(Graph::zero, last)) : last);
+    for (const LoopVariable& variable : variables) writeCarried(variable, graph_.afterLoop(variable.carried));
+}
+
+// The loop happens for nothing, with values that nobody knows, until no more variables come up that a turn changes.
+std::vector<Lowering::LoopVariable> Lowering::findLoopVariables(const Statement& loop) {
+    const size_t kills = on_.kills.size();
+    std::vector<LoopVariable> variables;
+    for (bool more = true; more;) {
+        enter(Graph::truth);
+        std::vector<Ref> before;
+        for (const LoopVariable& variable : variables) {
+            forget(variable);
+            before.push_back(read(variable.slot));
+        }
+        if (loop.expression && !loop.testsLast) evaluate(loop.expression);
+        executeBodyAndTest(loop);
+        for (size_t i = 0; i < variables.size(); ++i) {
+            variables[i].changesInBody = read(variables[i].slot) != before[i];
+        }
+        if (loop.step) evaluate(loop.step);
+        std::vector<Change> changes = leave();
+        std::erase_if(changes, [](const Change& change) { return change.slot == running; });
+        on_.kills.resize(kills);
+        more = changes.size() > variables.size();
+        variables.resize(changes.size());
+        for (size_t i = 0; i < changes.size(); ++i) {
+            variables[i].slot = changes[i].slot;
+            variables[i].isTest = isTest(changes[i].before);
+        }
     }
+    return variables;
+}
+
+// Known when the loop's condition does not depend on its body. Whatever is over `mostTurns` is too much.
+std::optional<uint32_t> Lowering::countTurns(const Statement& loop, const std::vector<LoopVariable>& variables) {
+    if (!loop.expression || loop.testsLast) return std::nullopt;
+    enter(Graph::truth);
+    for (const LoopVariable& variable : variables) {
+        if (variable.changesInBody) forget(variable);
+    }
+    uint32_t turns = 0;
+    const auto holds = [&] {
+        count(loop.place);
+        return evaluate(loop.expression)[0];
+    };
+    Ref another = holds();
+    for (; another == Graph::truth && turns <= mostTurns; another = holds()) {
+        if (loop.step) evaluate(loop.step);
+        ++turns;
+    }
+    leave();
+    if (another != Graph::falsehood && turns <= mostTurns) return std::nullopt;
+    return turns;
+}
+
+// Whether there is another turn, where `rep` does not count them or something may end the loop earlier.
+Ref Lowering::goesOn(const Statement& loop, std::optional<uint32_t> turns) {
+    Ref result = read(exits_.back().slot);
+    const bool tooLong = turns > mostTurns;
+    if (tooLong && result == Graph::truth) {  // nothing ends it earlier, and a `rep` would end it far too early
+        messages_.error(loop.place, "this loop turns more than " + std::to_string(mostTurns) + " times");
+    }
+    const bool counted = turns && !tooLong;
+    if (!counted && loop.expression && !loop.testsLast) result = graph_.both(result, evaluate(loop.expression)[0]);
+    if (result != Graph::truth && !findInstruction(Opcode::breakc, 1, graph_.profile().model)) {
+        messages_.error(loop.place, "how often this loop turns must be known for the profile");
+    }
+    return result;
+}
+
+void Lowering::executeBody(const Statement& loop) {
+    const uint32_t mark = static_cast<uint32_t>(slots_.size());
+    execute(loop.body);
+    release(mark);
+    write(running, Graph::truth);
+}
+
+void Lowering::executeBodyAndTest(const Statement& loop) {
+    executeBody(loop);
+    if (!loop.testsLast) return;
+    const uint32_t looping = exits_.back().slot;
+    write(looping, graph_.both(read(looping), evaluate(loop.expression)[0]));
+}
+
+// Into a loop, and from one turn to the next.
+
+void Lowering::carryIn(LoopVariable& variable) {
+    const Ref before = read(variable.slot);
+    const SlotKind kind = kinds_[variable.slot];
+    graph_.nextBundle();
+    graph_.setLane(kind.lane);
+    if (variable.isTest) {
+        variable.carried = graph_.carry(keptLoop_, Graph::isDefined(before) ? graph_.number(before) : Graph::zero, Bit);
+    } else {
+        variable.carried = graph_.carry(keptLoop_, before, kind.whole ? Whole : 0);
+    }
+    writeCarried(variable, variable.carried);
+}
+
+void Lowering::carryOn(const LoopVariable& variable) {
+    const Ref after = read(variable.slot);
+    graph_.nextBundle();
+    graph_.setLane(kinds_[variable.slot].lane);
+    graph_.carried[graph_[variable.carried].data].next = isTest(after) ? graph_.number(after) : after;
+}
+
+// Tests are carried as 1 or 0.
+void Lowering::writeCarried(const LoopVariable& variable, Ref number) {
+    write(variable.slot, variable.isTest ? negated(graph_.greaterEqual(Graph::zero, number)) : number);
+}
+
+void Lowering::forget(const LoopVariable& variable) {
+    writeCarried(variable, graph_.leaf(Op::Phi, UINT32_MAX - variable.slot));  // of no loop: nobody knows it
 }
 
 // Functions

@@ -2,6 +2,7 @@
 
 #include <d3d9.h>
 
+#include <optional>
 #include <vector>
 
 #include "shader/hlsl/messages.h"
@@ -87,6 +88,18 @@ private:
         Frame* outer;
     };
 
+    // A variable, or part of one, that a turn of a loop changes for the next.
+    struct LoopVariable {
+        uint32_t slot;
+        bool isTest;
+        bool changesInBody;  // and not only in the step of a `for`
+        Ref carried;         // the loop's number for it
+    };
+    struct SlotKind {
+        uint8_t lane;  // of its vector
+        bool whole;    // holds integers
+    };
+
     // A loop or switch that can be left: the slot tells whether it goes on.
     struct Exit {
         uint32_t slot;
@@ -116,8 +129,17 @@ private:
     void executeLoop(const Statement& loop);
     void executeSwitch(const Statement& statement);
     bool unroll(const Statement& loop);
-    void keep(const Statement& loop);
     void turn(const Statement& loop);
+    void executeBody(const Statement& loop);
+    void keep(const Statement& loop);
+    std::vector<LoopVariable> findLoopVariables(const Statement& loop);
+    std::optional<uint32_t> countTurns(const Statement& loop, const std::vector<LoopVariable>& variables);
+    Ref goesOn(const Statement& loop, std::optional<uint32_t> turns);
+    void executeBodyAndTest(const Statement& loop);
+    void carryIn(LoopVariable& variable);
+    void carryOn(const LoopVariable& variable);
+    void writeCarried(const LoopVariable& variable, Ref number);
+    void forget(const LoopVariable& variable);
     void declare(Variable& variable);
 
     Value evaluate(const Expression* expression);
@@ -155,7 +177,7 @@ private:
 
     std::vector<Ref> slots_;
     std::vector<uint32_t> stamps_;  // the region that has noted a slot's change
-    std::vector<uint8_t> lanes_;
+    std::vector<SlotKind> kinds_;
     std::vector<Change> changes_;
     std::vector<Region> regions_;
     uint32_t stamp_ = 0;

@@ -275,8 +275,8 @@ Lowering::Access Lowering::access(const Expression* expression) {
     const Type* const whole = expression->a->type;
     const uint32_t stride = expression->type->size;
     const uint32_t count = whole->size / stride;
-    if (graph_.isLiteral(index) || index < 2) {
-        const float at = index < 2 ? 0 : graph_.valueOf(index);
+    if (graph_.isLiteral(index) || !Graph::isDefined(index)) {
+        const float at = Graph::isDefined(index) ? graph_.valueOf(index) : 0;
         if (at < 0 || at >= static_cast<float>(count)) {
             if (guesses_) {
                 leavesArray_ = true;

@@ -16,7 +16,7 @@ Ordering::Ordering(const Code& code, const Selection& selection, Packing& packin
     : graph_(code.graph), selection_(selection), packing_(packing) {
     if (graph_.loops.size() > 1) return;  // loops stay where they are
     places_.resize(packing_.teams().size());
-    const bool whole = graph_.profile().isPixel() && graph_.profile().major < 3;
+    const bool whole = graph_.profile().writesWholeOutputs();
     for (const Port& port : code.outputs) {
         for (uint32_t i = 0; i < port.size; ++i) {
             const uint32_t team = packing_.teamOf(indexOf(port.parts[i]));

@@ -17,9 +17,9 @@ Packing::Packing(Code& code, Selection& selection, bool thrifty)
       firstReader_(code.graph.nodes().size(), none),
       components_(code.graph.nodes().size()) {
     makeTeams();
-    // Newer shaders write each component of an output for itself.
-    const bool whole = graph_.profile().isPixel() && graph_.profile().major < 3;
-    for (Port& port : code.outputs) gather(port.parts, static_cast<int>(port.size), whole);
+    for (Port& port : code.outputs) {
+        gather(port.parts, static_cast<int>(port.size), graph_.profile().writesWholeOutputs());
+    }
     // Indices of constants are loaded together.
     Ref addresses[4] = {};
     int indexed = 0;
@@ -149,7 +149,7 @@ void Packing::imitate(Ref* places, int count) {
     const Node* model = nullptr;
     int kinds = 0;
     for (int i = 0; i < count; ++i) {
-        if (places[i] < 2) continue;
+        if (!Graph::isDefined(places[i])) continue;
         const Node& node = graph_[places[i]];
         kinds += !model || node.op != model->op;
         const bool usable = node.op == Op::MultiplyAdd || node.op == Op::Add || node.op == Op::Multiply;
@@ -162,22 +162,22 @@ void Packing::imitate(Ref* places, int count) {
         // Sums that add here and subtract there are of one kind only as products with 1 and -1.
         bool alike = like.op != Op::Add || known;
         for (int i = 0; i < count && !alike; ++i) {
-            if (places[i] < 2) continue;
+            if (!Graph::isDefined(places[i])) continue;
             const Node& node = graph_[places[i]];
             if (!readTogether(node.a, like.a) || !readTogether(node.b, like.b)) break;
-            alike = i + 1 == count || places[i + 1] < 2;
+            alike = i + 1 == count || !Graph::isDefined(places[i + 1]);
         }
         if (alike) return;
     }
     if (!known && like.op == Op::Add && graph_.profile().constantPorts > 1) {
         // Written as a product with 1, so that others can have one with 0.
-        const Ref factor = like.b & ~1u;
+        const Ref factor = withoutSign(like.b);
         like = {Op::MultiplyAdd, 0, like.lane, false, like.bundle, factor, Graph::one, like.a, 0, 0, like.loop};
     } else if (!known) {
         return;
     }
     for (int i = 0; i < count; ++i) {
-        if (places[i] >= 2 && graph_[places[i]].op != like.op && !writeLike(like, places[i])) return;
+        if (Graph::isDefined(places[i]) && graph_[places[i]].op != like.op && !writeLike(like, places[i])) return;
     }
 }
 
@@ -196,13 +196,13 @@ bool Packing::writeLike(const Node& model, Ref& place) {
         default: {
             const bool sum =
                 from.op == Op::Add && !from.saturated && !isNegated(place) && !selection_.isFlipped(indexOf(place));
-            if (sum && readTogether(model.a, from.a & ~1u) && readTogether(model.c, from.b)) {
-                node.a = from.a & ~1u;
-                node.b = Graph::one | (from.a & 1);
+            if (sum && readTogether(model.a, withoutSign(from.a)) && readTogether(model.c, from.b)) {
+                node.a = withoutSign(from.a);
+                node.b = negatedIf(isNegated(from.a), Graph::one);
                 node.c = from.b;
-            } else if (sum && readTogether(model.a, from.b & ~1u) && readTogether(model.c, from.a)) {
-                node.a = from.b & ~1u;
-                node.b = Graph::one | (from.b & 1);
+            } else if (sum && readTogether(model.a, withoutSign(from.b)) && readTogether(model.c, from.a)) {
+                node.a = withoutSign(from.b);
+                node.b = negatedIf(isNegated(from.b), Graph::one);
                 node.c = from.a;
             } else if (readTogether(model.c, place)) {
                 node.a = model.a;
@@ -286,7 +286,7 @@ bool Packing::readTogether(Ref a, Ref b) const {
         case Op::Exit:
         case Op::Vector: return false;
         case Op::Absolute:
-            if (graph_.profile().absolute) return readTogether(x.a & ~1u, y.a & ~1u);
+            if (graph_.profile().absolute) return readTogether(withoutSign(x.a), withoutSign(y.a));
             break;
         default: break;
     }

@@ -51,12 +51,12 @@ void Generation::declareSamplers() {
     for (uint32_t i = 0; i < nodes.size(); ++i) {
         if (!selection_.isUsed(i) || nodes[i].op != Op::Texture) continue;
         Place& place = places_[nodes[i].data];
-        const TextureShape shape = static_cast<TextureShape>(nodes[i].d & 0xFF);
-        if (place.count && place.shape != shape) {
+        const Reading reading = readingOf(nodes[i]);
+        if (place.count && place.shape != reading.shape) {
             messages_.error(code_.constants[nodes[i].data]->place, "this sampler is read as two kinds of texture");
         }
-        place.count = std::max(place.count, (nodes[i].d >> 16) + 1);
-        place.shape = shape;
+        place.count = std::max(place.count, reading.sampler + 1u);
+        place.shape = reading.shape;
     }
     uint32_t taken = 0;
     uint32_t next = 0;
@@ -152,7 +152,7 @@ void Generation::declareOutputs() {
         Port& port = code_.outputs[i];
         uint8_t mask = 0;
         for (uint32_t k = 0; k < port.size; ++k) {
-            if (port.parts[k] >= 2) mask |= static_cast<uint8_t>(1 << k);
+            if (Graph::isDefined(port.parts[k])) mask |= static_cast<uint8_t>(1 << k);
         }
         std::optional<Register> reg;
         if (profile_.isPixel()) {
@@ -184,8 +184,7 @@ void Generation::declareOutputs() {
             declaration.declaration = {port.usage, port.index, TextureKind::none};
         }
         // What nobody else reads is computed right into the output.
-        const bool writable = !profile_.isPixel() || profile_.major >= 3;
-        for (uint32_t k = 0; writable && k < port.size; ++k) {
+        for (uint32_t k = 0; !profile_.writesWholeOutputs() && k < port.size; ++k) {
             const Ref part = port.parts[k];
             const uint32_t number = indexOf(part);
             const Op op = graph_[part].op;
@@ -348,7 +347,7 @@ void Generation::makeWishes() {
         }
         wishes_[number] = {neighbourhoods[neighbourhood], packing_.componentOf(number)};
     }
-    const bool whole = profile_.isPixel() && profile_.major < 3;
+    const bool whole = profile_.writesWholeOutputs();
     for (const Port& port : code_.outputs) {
         if (whole) spread(port.parts, static_cast<int>(port.size));
         wish(port.parts, static_cast<int>(port.size), whole ? position + 1 : 0);
@@ -399,7 +398,7 @@ void Generation::wish(const Ref* refs, int count, uint32_t position) {
         const Node& node = nodes[number];
         if (node.op == Op::Part && node.data == static_cast<uint32_t>(i)) texture = indexOf(node.a);
         members += isComputed(number) || node.op == Op::Part;
-        if (position && refs[i] >= 2 && !isComputed(number) && node.op != Op::Part) {
+        if (position && Graph::isDefined(refs[i]) && !isComputed(number) && node.op != Op::Part) {
             constants |= static_cast<uint8_t>(1 << i);
         }
         // Join what is there already when the places agree.

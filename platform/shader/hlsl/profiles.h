@@ -31,6 +31,8 @@ struct Profile {
     uint8_t constantPorts;  // different constant registers in one instruction
 
     bool isPixel() const { return stage != Stage::vertex; }
+    // Newer ones write each component of an output for itself.
+    bool writesWholeOutputs() const { return isPixel() && major < 3; }
 };
 
 const Profile* findProfile(std::string_view name);

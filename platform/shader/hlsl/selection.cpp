@@ -72,7 +72,7 @@ void Selection::drop(Ref ref) {
 
 Ref Selection::duplicate(Ref ref) {
     const Node node = graph_[ref];
-    const Ref result = replace(ref, node) | (ref & 1);
+    const Ref result = negatedIf(isNegated(ref), replace(ref, node));
     flipped_.back() = flipped_[indexOf(ref)];
     return result;
 }
@@ -83,7 +83,7 @@ Ref Selection::replace(Ref ref, const Node& node) {
     uses_.push_back(1);
     graph_.nodes().push_back(node);
     drop(ref);
-    return static_cast<Ref>(graph_.nodes().size() - 1) * 2;
+    return refTo(static_cast<uint32_t>(graph_.nodes().size() - 1));
 }
 
 void Selection::markPosition(const Code& code) {
@@ -164,8 +164,8 @@ void Selection::gatherFactors(const uint32_t* numbers, int count) {
                 ++uses_[indexOf(part)];
                 drop(rest);
                 drop(outer);
-                node.a = part ^ (rest & 1);
-                node.b = static_cast<Ref>(nodes.size() - 1) * 2;
+                node.a = negatedIf(isNegated(rest), part);
+                node.b = refTo(static_cast<uint32_t>(nodes.size() - 1));
             }
             return;
         }
@@ -209,7 +209,7 @@ void Selection::joinProduct(uint32_t index) {
     ++uses_[indexOf(factors.b)];
     drop(product);
     node.op = Op::MultiplyAdd;
-    node.a = factors.a ^ (product & 1);
+    node.a = negatedIf(isNegated(product), factors.a);
     node.b = factors.b;
     node.c = rest;
 }
@@ -238,12 +238,12 @@ void Selection::orderOperands(uint32_t index) {
 void Selection::flipSigns(const Code& code) {
     std::vector<uint32_t> wanted(uses_.size());
     for (const Port& output : code.outputs) {
-        for (uint32_t i = 0; i < output.size; ++i) wanted[indexOf(output.parts[i])] += output.parts[i] & 1;
+        for (uint32_t i = 0; i < output.size; ++i) wanted[indexOf(output.parts[i])] += isNegated(output.parts[i]);
     }
     std::vector<Node>& nodes = graph_.nodes();
     for (uint32_t i = 0; i < nodes.size(); ++i) {
         if (!uses_[i]) continue;
-        forOperands(nodes[i], [&](Ref operand) { wanted[indexOf(operand)] += operand & 1; });
+        forOperands(nodes[i], [&](Ref operand) { wanted[indexOf(operand)] += isNegated(operand); });
     }
     for (uint32_t i = static_cast<uint32_t>(nodes.size()); i-- > 0;) {
         Node& node = nodes[i];
