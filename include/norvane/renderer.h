@@ -66,8 +66,6 @@ struct ITextureBuilder;
 struct ITextureLibrary;
 }  // namespace renderer
 
-struct IBaseMesh;
-
 namespace renderer {
 
 struct IFactory;
@@ -184,9 +182,10 @@ struct IRenderer : IGeneric {
     virtual void getStaticPixelShaderName(uint32_t index, ISafeString* name) = 0;
     virtual bool disassembleStaticPixelShader(uint32_t index, bool colorCode, ISafeString* text) = 0;
 
-    // Geometry. An identifier of 0 lets the object choose its own. `importData` may be null; otherwise the caller
-    // releases what it receives. Saved objects know the prefabs that they were saved with: when one has changed since,
-    // the light baked on it is dropped (`lightingInvalid`), and plants stand where they stood (`prefabsChanged`).
+    // Geometry. What is loaded keeps the identifier that it is given, also 0; what is created chooses one of its own
+    // for 0. `importData` may be null; otherwise the caller releases what it receives. Saved objects know the prefabs
+    // that they were saved with: when one has changed since, the light baked on it is dropped (`lightingInvalid`), and
+    // plants stand where they stood (`prefabsChanged`).
     virtual bool importPrefabRigid(IWOStream* out, IReadStream* source, IMissingTextureCallback* missingTexture,
                                    IErrorSink* sink) = 0;
     virtual bool importPrefabBAnim(IWOStream* out, IReadStream* source, IMissingTextureCallback* missingTexture,
@@ -204,10 +203,10 @@ struct IRenderer : IGeneric {
                                               uint32_t identifier, bool* lightingInvalid, IErrorSink* sink,
                                               IGeneric** importData) = 0;
     virtual IGeometryRigid* createGeometryRigid(ICompositeGeometry* composite, const WChar* prefab, IErrorSink* sink,
-                                                uint32_t identifier) = 0;
-    virtual IGeometryRigid* createGeometryRigidEx(const WChar* prefab, IErrorSink* sink, uint32_t identifier) = 0;
+                                                IGeneric** importData) = 0;
+    virtual IGeometryRigid* createGeometryRigidEx(const WChar* prefab, IErrorSink* sink, IGeneric** importData) = 0;
     virtual IGeometryBAnim* createGeometryBAnim(ICompositeGeometry* composite, const WChar* prefab, IErrorSink* sink,
-                                                uint32_t identifier) = 0;
+                                                IGeneric** importData) = 0;
     virtual IGeometryParticles* createGeometryParticles(IParticleSystemData* data, uint32_t identifier) = 0;
     virtual IGeometryParticles* createGeometryParticlesEx(const WChar* name, uint32_t identifier, IErrorSink* sink) = 0;
     virtual IGeometryDetailedObjectStatic* createDetailedObjectStatic(bool bent, IReadStream* source, IErrorSink* sink,
@@ -227,7 +226,7 @@ struct IRenderer : IGeneric {
     virtual ICompositeGeometry* loadCompositeGeometry(IXmlReaderNode* description, uint32_t identifier,
                                                       IErrorSink* sink) = 0;
     virtual ICompositeGeometry* createCompositeGeometryEx(uint32_t identifier) = 0;
-    virtual IOccluder* createOccluder(IBaseMesh* mesh, const CMatrix& placement, IErrorSink* sink) = 0;
+    virtual IOccluder* createOccluder(IPolygonSource* mesh, const CMatrix& placement, IErrorSink* sink) = 0;
     virtual IOccluder* createOccluderEx(IReadStream* stream, IErrorSink* sink) = 0;
 
     // Lights

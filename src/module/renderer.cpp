@@ -126,7 +126,7 @@ constexpr const char* scenes = "scenes are";
 IScene* CRenderer::createScene() { return absent(core_, scenes); }
 ISceneRender* CRenderer::createSceneRender(uint32_t) { return absent(core_, scenes); }
 ILensFlare* CRenderer::createLensFlare(const CVector3&, bool) { return absent(core_, scenes); }
-IOccluder* CRenderer::createOccluder(IBaseMesh*, const CMatrix&, IErrorSink* sink) { return absent(core_, scenes, sink); }
+IOccluder* CRenderer::createOccluder(IPolygonSource*, const CMatrix&, IErrorSink* sink) { return absent(core_, scenes, sink); }
 IOccluder* CRenderer::createOccluderEx(IReadStream*, IErrorSink* sink) { return absent(core_, scenes, sink); }
 
 constexpr const char* lights = "lights are";
@@ -160,9 +160,9 @@ IGeometryStatic* CRenderer::loadGeometryStatic(IReadStream*, IXmlReaderNode*, ui
 IGeometryLevel* CRenderer::createGeometryLevel(IReadStream*, IMissingTextureCallback*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
 IGeometryLevel* CRenderer::loadGeometryLevel(IReadStream*, IXmlReaderNode*, uint32_t, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
 IGeometryRigid* CRenderer::loadGeometryRigid(IReadStream*, IXmlReaderNode*, const WChar*, uint32_t, bool*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
-IGeometryRigid* CRenderer::createGeometryRigid(ICompositeGeometry*, const WChar*, IErrorSink* sink, uint32_t) { return absent(core_, geometry, sink); }
-IGeometryRigid* CRenderer::createGeometryRigidEx(const WChar*, IErrorSink* sink, uint32_t) { return absent(core_, geometry, sink); }
-IGeometryBAnim* CRenderer::createGeometryBAnim(ICompositeGeometry*, const WChar*, IErrorSink* sink, uint32_t) { return absent(core_, geometry, sink); }
+IGeometryRigid* CRenderer::createGeometryRigid(ICompositeGeometry*, const WChar*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
+IGeometryRigid* CRenderer::createGeometryRigidEx(const WChar*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
+IGeometryBAnim* CRenderer::createGeometryBAnim(ICompositeGeometry*, const WChar*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
 IGeometryBillboard* CRenderer::createGeometryBillboard(uint64_t) { return absent(core_, geometry); }
 IGeometryDynamic* CRenderer::loadGeometryDynamic(IReadStream*, IXmlReaderNode*, uint32_t, IErrorSink* sink) { return absent(core_, geometry, sink); }
 IGeometryDynamic* CRenderer::createGeometryDynamicEx() { return absent(core_, geometry); }

@@ -90,10 +90,10 @@ public:
                                       uint32_t identifier, bool* lightingInvalid, IErrorSink* sink,
                                       IGeneric** importData) override;
     IGeometryRigid* createGeometryRigid(ICompositeGeometry* composite, const WChar* prefab, IErrorSink* sink,
-                                        uint32_t identifier) override;
-    IGeometryRigid* createGeometryRigidEx(const WChar* prefab, IErrorSink* sink, uint32_t identifier) override;
+                                        IGeneric** importData) override;
+    IGeometryRigid* createGeometryRigidEx(const WChar* prefab, IErrorSink* sink, IGeneric** importData) override;
     IGeometryBAnim* createGeometryBAnim(ICompositeGeometry* composite, const WChar* prefab, IErrorSink* sink,
-                                        uint32_t identifier) override;
+                                        IGeneric** importData) override;
     IGeometryParticles* createGeometryParticles(IParticleSystemData* data, uint32_t identifier) override;
     IGeometryParticles* createGeometryParticlesEx(const WChar* name, uint32_t identifier, IErrorSink* sink) override;
     IGeometryDetailedObjectStatic* createDetailedObjectStatic(bool bent, IReadStream* source, IErrorSink* sink,
@@ -113,7 +113,7 @@ public:
     ICompositeGeometry* loadCompositeGeometry(IXmlReaderNode* description, uint32_t identifier,
                                               IErrorSink* sink) override;
     ICompositeGeometry* createCompositeGeometryEx(uint32_t identifier) override;
-    IOccluder* createOccluder(IBaseMesh* mesh, const CMatrix& placement, IErrorSink* sink) override;
+    IOccluder* createOccluder(IPolygonSource* mesh, const CMatrix& placement, IErrorSink* sink) override;
     IOccluder* createOccluderEx(IReadStream* stream, IErrorSink* sink) override;
     ILightDirectional* createLightDirectional(const CVector3& direction, const ColorRGB& color,
                                               uint32_t identifier) override;
