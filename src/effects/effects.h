@@ -1,0 +1,45 @@
+#pragma once
+
+#include "effects/renderqueue.h"
+#include "norvane/effects.h"
+
+#include <array>
+#include <memory>
+
+namespace renderer {
+
+class CEffectImpl;
+class CEffectLibrary;
+class CFogProvider;
+class CTransformProvider;
+class Shaders;
+class Textures;
+
+// Materials: the library, and what all effects draw with.
+class Effects {
+public:
+    Effects(Core& core, Shaders& shaders, Textures& textures);
+    ~Effects();
+
+    Core& core() const { return core_; }
+    Shaders& shaders() const { return shaders_; }
+    Textures& textures() const { return textures_; }
+
+    CEffectLibrary& library() { return *library_; }
+    // 0 is the invalid effect; null for identifiers without an effect.
+    CEffectImpl* findEffect(uint64_t effect);
+    RenderKeys& renderKeys() { return renderKeys_; }
+    const CFogProvider& fogProvider(uint32_t type) const { return *fogProviders_.at(type); }
+    const CTransformProvider& transformProvider(uint32_t index) const { return *transformProviders_.at(index); }
+
+private:
+    Core& core_;
+    Shaders& shaders_;
+    Textures& textures_;
+    RenderKeys renderKeys_;
+    std::array<std::unique_ptr<CFogProvider>, 5> fogProviders_;
+    std::array<std::unique_ptr<CTransformProvider>, 2> transformProviders_;
+    std::unique_ptr<CEffectLibrary> library_;
+};
+
+}  // namespace renderer

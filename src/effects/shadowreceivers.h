@@ -1,0 +1,73 @@
+#pragma once
+
+#include "norvane/surface.h"
+
+#include <d3d9.h>
+#include <compare>
+#include <map>
+#include <string>
+#include <vector>
+
+namespace renderer {
+
+// How a caster's depth lies in its maps. `depthAxis` leads from depth 0 to 1; the other two from the middle of the map
+// to its border.
+struct ShadowFrame {
+    CVector3 origin;
+    CVector3 xAxis, yAxis;
+    CVector3 depthAxis;
+    CObb3D volume;  // where its shadow can be
+};
+
+// A caster's region in one of the two maps, in texture coordinates.
+using ShadowRegion = RectFloat;
+
+// For those who draw themselves into the maps of a caster.
+struct ShadowMapRecord {
+    ShadowFrame frame;
+    ShadowRegion region;
+    float maxDistance;              // of the volume along the light, in the world
+    IDirect3DTexture9* firstDepth;  // what the second map lies behind; null while the first one is drawn
+};
+
+// The two maps that up to eight casters share.
+struct ShadowBatch {
+    IDirect3DTexture9* firstDepth;
+    IDirect3DTexture9* secondDepth;
+    auto operator<=>(const ShadowBatch&) const = default;
+};
+
+// A shadow as it falls on a receiver.
+struct ShadowGroup {
+    ShadowFrame frame;
+    ShadowRegion firstRegion, secondRegion;
+    float solidLength, fadeLength;  // in the world
+    float intensity;
+    float depthBias;
+};
+
+// The shadows that fall on one receiver. Their numbers in each batch name the shader that draws them.
+class CShadowReceiverGroup {
+public:
+    struct Batch {
+        ShadowBatch maps;
+        std::vector<ShadowGroup> shadows;
+    };
+
+    void addGroup(const ShadowBatch& maps, const ShadowGroup& shadow);
+    void clear();
+    bool isEmpty() const { return batches_.empty(); }
+
+    // "c.3.1": the batch with most shadows first.
+    const std::string& key();
+    const std::vector<Batch>& batches();  // in the order of the key
+
+private:
+    void sort();
+
+    std::vector<Batch> batches_;
+    std::string key_;
+    bool isSorted_ = true;
+};
+
+}  // namespace renderer
