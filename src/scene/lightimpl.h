@@ -1,0 +1,66 @@
+#pragma once
+
+#include "effects/effectparameters.h"
+#include "norvane/lights.h"
+
+namespace renderer {
+
+class CLightReceiverRecord;
+class CScene;
+
+// Every light, as the scene sees it: any interface of a light leads here by a query.
+class CLightImpl {
+public:
+    static constexpr uint32_t id = 0x1a009770;
+
+    struct Incidence {
+        CVector3 direction;  // in which the light travels
+        float factor;
+    };
+
+    CLightImpl(LightKind kind, uint32_t identifier);  // 0 takes a new identifier
+    virtual ~CLightImpl() = default;
+    CLightImpl(const CLightImpl&) = delete;
+    CLightImpl& operator=(const CLightImpl&) = delete;
+
+    LightKind kind() const { return kind_; }
+    uint32_t identifier() const { return identifier_; }
+    bool isEnabled() const { return enabled_; }
+    uint32_t channel() const { return lightIndex_ & 31; }  // of baked light
+
+    // What it does to shadows at a point; false for nothing.
+    virtual bool getIncidence(const CVector3& point, Incidence* incidence) const = 0;
+    virtual bool isBaked() const = 0;
+    virtual ColorRGB illuminate(const CVector3& point) const = 0;
+    // For shaders: null for kinds that are not drawn that way.
+    virtual const IEffectLightData* effectData() const { return nullptr; }
+
+protected:
+    LightKind kind_;
+    uint32_t identifier_;
+    uint32_t lightIndex_ = 0;
+    bool enabled_ = true;
+    CScene* scene_ = nullptr;
+
+private:
+    friend class CScene;
+};
+
+class CLightImplDynamic : public CLightImpl {
+public:
+    using CLightImpl::CLightImpl;
+
+    virtual bool reaches(const CLightReceiverRecord& receiver) const = 0;
+    virtual const EffectPointLight* pointData() const { return nullptr; }  // of a point light
+};
+
+// What both kinds of static and dynamic point lights have, for those who weigh them.
+struct PlacedLight {
+    CVector3 position;
+    ColorRGB color;
+    float range;
+};
+// Nothing for a light that is in no place.
+std::optional<PlacedLight> placedLight(const CLightImpl& light);
+
+}  // namespace renderer
