@@ -110,14 +110,15 @@ public:
 
     bool isEqual(const void* a, const void* b) const override {
         static const float limit = std::cos(fiveDegrees);
-        const Source first = readSource(a), second = readSource(b);
+        const Vertex first = read<Vertex>(a), second = read<Vertex>(b);
         return isNear(first.uv, second.uv) && dot(first.tangent, second.tangent) > limit &&
-               first.handedness == second.handedness;
+               handednessOf(first) == handednessOf(second);
     }
     void fromSource(void* vertex, const void* source, bool mirror) const override {
         const Source from = readSource(source);
         const CVector3 tangent = mirror ? -from.tangent : from.tangent;
-        write(vertex, Vertex{from.uv, tangent, packVector(tangent, from.handedness)});
+        const uint8_t handedness = mirror ? (from.handedness ? 0 : 0xFF) : from.handedness;
+        write(vertex, Vertex{from.uv, tangent, packVector(tangent, handedness)});
     }
     void addToDeclaration(CVertexDeclarationDesc& declaration, uint16_t offset, UsageCounters& next) const override {
         declaration.addElement(offset, D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_TEXCOORD,
@@ -154,6 +155,7 @@ private:
         D3DCOLOR packed;  // the tangent, with its handedness as alpha
     };
     static_assert(sizeof(Vertex) == 24);
+    static uint32_t handednessOf(const Vertex& vertex) { return vertex.packed >> 24; }
 
     struct Source {
         CVector2 uv;

@@ -6,8 +6,11 @@
 #include "foundation/streams.h"
 
 #include <gtest/gtest.h>
+
+#include <array>
 #include <cmath>
 #include <cstring>
+#include <numbers>
 
 using namespace renderer;
 
@@ -80,6 +83,26 @@ TEST(VertexStreams, ReadBumpVerticesOfBothFileForms) {
         bump->readData(reader, loaded, 1, 24);
         EXPECT_EQ(std::memcmp(loaded, vertex, 24), 0) << (oldForm ? "old" : "new");
     }
+}
+
+// What a mesh welds: vertices as they are in memory.
+TEST(VertexStreams, CompareTangentsWithTheirHandedness) {
+    const auto bump = CStreamDescriptor::createById(1100);
+    const auto vertex = [&](float degrees, uint8_t handedness, bool mirror = false) {
+        const float angle = degrees * std::numbers::pi_v<float> / 180;
+        const float numbers[] = {0.25f, 0.5f, std::cos(angle), std::sin(angle), 0};
+        char source[21];
+        std::memcpy(source, numbers, sizeof numbers);
+        source[20] = static_cast<char>(handedness);
+        std::array<char, 24> result;
+        bump->fromSource(result.data(), source, mirror);
+        return result;
+    };
+    const auto first = vertex(0, 0);
+    EXPECT_TRUE(bump->isEqual(first.data(), vertex(2, 0).data()));
+    EXPECT_FALSE(bump->isEqual(first.data(), vertex(8, 0).data()));
+    EXPECT_FALSE(bump->isEqual(first.data(), vertex(0, 0xFF).data()));
+    EXPECT_TRUE(bump->isEqual(first.data(), vertex(180, 0xFF, true).data())) << "mirrored, it turns the other way";
 }
 
 TEST(VertexStreams, AreReadFromFilesByKindAndChannel) {
