@@ -15,7 +15,7 @@ constexpr uint32_t deepestNode = 256;
 template <TextValue T>
 bool parse(const WText& text, T& value) {
     if (!parseStrict(std::u16string_view(text), value)) return false;
-    if constexpr (std::same_as<T, CQuat>) value = normalizeQuat(value);
+    if constexpr (std::same_as<T, CQuat>) value = value == CQuat{0, 0, 0, 0} ? CQuat() : normalizeQuat(value);
     return true;
 }
 

@@ -127,7 +127,7 @@ TEST(GenFile, GettersConvertWhatMakesSense) {
     const CGenFileNode root = load(
         "<r><e t='4'>-2.7</e><e t='5'>false</e><e t='5'>12</e><e t='5'>0,0,0,2</e><e t='8'>0,0,0,1</e><e "
         "t='5'>&#233;</e>"
-        "<e t='2'>4294967295</e></r>");
+        "<e t='2'>4294967295</e><e t='9'>0,0,0,0</e></r>");
     int32_t number = 5;
     EXPECT_TRUE(root.getInt(0, number));
     EXPECT_EQ(number, -2);
@@ -148,6 +148,8 @@ TEST(GenFile, GettersConvertWhatMakesSense) {
     EXPECT_TRUE(root.getQuat(3, rotation));
     EXPECT_EQ(rotation, (CQuat{0, 0, 0, 1}));
     EXPECT_FALSE(root.getQuat(4, rotation));
+    EXPECT_TRUE(root.getQuat(7, rotation));
+    EXPECT_EQ(rotation, (CQuat{0, 0, 0, 1})) << "no rotation has a length of 0";
     std::string text = "unchanged";
     EXPECT_FALSE(root.getString(5, text));
     EXPECT_EQ(text, "unchanged");
