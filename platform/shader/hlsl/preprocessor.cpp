@@ -226,7 +226,10 @@ Token Preprocessor::paste(const Token& left, const Token& right) {
     const std::string text = spell(left) + spell(right);
     Lexer lexer(text, left.place.file, names_, messages_);
     Token result = lexer.next();
-    if (!lexer.next().is(Mark::End)) messages_.error(left.place, "'" + text + "' is not one token that ## could make");
+    const bool comment = result.is(Mark::End);  // "//"
+    if (comment || !lexer.next().is(Mark::End)) {
+        messages_.error(left.place, "'" + text + "' is not one token that ## could make");
+    }
     result.spaced = left.spaced;
     result.firstOnLine = false;
     return result;

@@ -32,6 +32,8 @@ constexpr struct {
     {"#if 1\nfloat4 main() : COLOR { return 1; }", "text(1,2): error: this #if has no #endif"},
     {"#define F(x) x\nfloat4 main() : COLOR { return F(1, 2); }",
      "text(2,32): error: macro 'F' takes 1 arguments, not 2"},
+    {"#define F() /##/\nfloat4 main() : COLOR { return F() 1; }",
+     "text(1,13): error: '//' is not one token that ## could make"},
     {"#include \"none.h\"", "text(1,2): error: there are no files to include here"},
     {"#line 7 \"C:\\new\\own.sh\"\nfloat4 main() : COLOR { return x; }",
      "C:\\new\\own.sh(7,32): error: 'x' is not known here"},
