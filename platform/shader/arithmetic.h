@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <limits>
 
 // Direct3D's arithmetic knows no infinity: where others divide by zero, it gives the largest finite number, so that a
@@ -24,6 +25,13 @@ inline float logarithm(float x) {
 }
 inline float power(float x, float y) {
     return exponential(y * logarithm(x));
+}
+
+// Without the fraction; what is too large becomes the largest there is.
+inline int64_t wholeNumber(double x) {
+    constexpr double beyond = 0x1p63;
+    if (x >= beyond) return std::numeric_limits<int64_t>::max();
+    return x > -beyond ? static_cast<int64_t>(x) : std::numeric_limits<int64_t>::min();
 }
 
 }  // namespace shader

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "shader/arithmetic.h"
 #include "shader/hlsl/intrinsics.h"
 #include "shader/hlsl/words.h"
 
@@ -137,7 +138,7 @@ Expression* Expressions::element(Expression* object, Expression* index, Place pl
     index = convert(index, vectorType(Base::Int, 1));
     const std::optional<double> at = known(index);
     if (at && (*at < 0 || *at >= count)) {
-        messages_.error(place, "index " + std::to_string(static_cast<int64_t>(*at)) + " is outside of " + quoted(type));
+        messages_.error(place, "index " + std::to_string(wholeNumber(*at)) + " is outside of " + quoted(type));
     }
     Expression* const result = make(ExpressionKind::Element, element, place, object, index);
     result->target = object->target;

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <string>
 
+#include "shader/arithmetic.h"
 #include "shader/hlsl/intrinsics.h"
 #include "shader/hlsl/lowering.h"
 
@@ -145,7 +146,7 @@ Value Lowering::binary(Operation operation, const Value& a, const Value& b, cons
         if (!graph_.isLiteral(a[i]) || !graph_.isLiteral(b[i])) {
             messages_.error(place, "only known numbers have bits to compute with");
         }
-        const auto bits = [&](Ref ref) { return static_cast<uint32_t>(static_cast<int64_t>(graph_.valueOf(ref))); };
+        const auto bits = [&](Ref ref) { return static_cast<uint32_t>(wholeNumber(graph_.valueOf(ref))); };
         const uint32_t x = bits(a[i]), y = bits(b[i]);
         const uint32_t result = operation == Operation::LeftShift    ? x << (y & 31)
                                 : operation == Operation::RightShift ? x >> (y & 31)
@@ -282,8 +283,8 @@ Lowering::Access Lowering::access(const Expression* expression) {
                 leavesArray_ = true;
                 return result;
             }
-            messages_.error(expression->place, "index " + std::to_string(static_cast<int64_t>(at)) +
-                                                   " is outside of '" + describe(whole, names_) + "'");
+            messages_.error(expression->place, "index " + std::to_string(wholeNumber(at)) + " is outside of '" +
+                                                   describe(whole, names_) + "'");
         }
         result.offset += static_cast<uint32_t>(at) * stride;
         return result;

@@ -19,6 +19,8 @@ constexpr struct {
      "text(1,42): error: 'float4' is made of 4 numbers, not of 3"},
     {"half4 c; float4 main() : COLOR { return c.rgx; }", "text(1,42): error: 'half4' has no components 'rgx'"},
     {"half4 c; float4 main() : COLOR { return c[4]; }", "text(1,42): error: index 4 is outside of 'half4'"},
+    {"half4 c; float4 main() : COLOR { return c[1e38]; }",
+     "text(1,42): error: index 9223372036854775807 is outside of 'half4'"},
     {"half4 c[2]; float4 main() : COLOR { half4 r = 0; for (int i = 0; i < 3; ++i) r += c[i]; return r; }",
      "text(1,84): error: index 2 is outside of 'half4[2]'"},
     {"struct S { float a; }; S s; float4 main() : COLOR { return s.b; }", "text(1,61): error: 'S' has no member 'b'"},
