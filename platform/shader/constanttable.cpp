@@ -244,7 +244,7 @@ private:
     }
 
     static UINT countBytes(const ConstantType& type) {
-        UINT bytes = type.members.empty() ? type.rows * type.columns * 4u : 0;
+        UINT bytes = type.members.empty() ? 4u * type.rows * type.columns : 0;
         for (const ConstantMember& member : type.members) bytes += countBytes(member.type);
         return bytes * type.elements;
     }

@@ -51,6 +51,15 @@ TEST(ConstantTable, AnswersByHandleAndByName) {
     EXPECT_EQ(constants->GetConstantDesc("Nobody", &desc, nullptr), D3DERR_INVALIDCALL);
 }
 
+// More bytes than can be told, as in a damaged table.
+TEST(ConstantTable, MayHoldAMatrixOfAnySize) {
+    const auto constants = makeConstantTable(
+        {.constants = {{"Huge", D3DXRS_FLOAT4, 0, 1, {D3DXPC_MATRIX_ROWS, D3DXPT_FLOAT, 65535, 65535, 1}}}});
+    D3DXCONSTANT_DESC desc;
+    ASSERT_EQ(constants->GetConstantDesc("Huge", &desc, nullptr), D3D_OK);
+    EXPECT_EQ(desc.Rows, 65535u);
+}
+
 TEST(ConstantTable, MayHoldAStructureThatContainsItself) {
     ConstantTable table{.creator = std::string(100000, 'x')};  // room for a long way down
     table.constants = {{"S", D3DXRS_FLOAT4, 0, 1, {D3DXPC_STRUCT, D3DXPT_VOID, 1, 1, 1, {{"m", {}}}}}};
