@@ -11,6 +11,11 @@ namespace {
 // Characters that are cached, and drawn, together.
 constexpr size_t longestRun = 64;
 
+// Where a text ends that begins at `from`, or the last position there is.
+int32_t endOf(int32_t from, int32_t length) {
+    return static_cast<int32_t>(std::clamp<int64_t>(int64_t{from} + length, INT32_MIN, INT32_MAX));
+}
+
 }  // namespace
 
 CFontBase::CFontBase(CTextureManager& textures) : textures_(textures), core_(textures.core()) {}
@@ -84,7 +89,7 @@ void CFontBase::drawText(int32_t x, int32_t y, const WChar* text, Rect* drawn, c
     if (!texture_) {
         TextSize size;
         getTextExtent(&size, text);
-        if (drawn) *drawn = {x, y, x + size.width, y + size.height};
+        if (drawn) *drawn = {x, y, endOf(x, size.width), endOf(y, size.height)};
         return;
     }
     ++useStamp_;
@@ -95,15 +100,14 @@ void CFontBase::drawText(int32_t x, int32_t y, const WChar* text, Rect* drawn, c
     if (modulated) device.SetPixelShaderConstantF(0, &color.r, 1);
     device.SetTexture(0, texture_);
 
-    const Pen corner = {x, y};
-    Pen pen = corner;
-    int32_t widest = x;
+    Pen pen = {0, 0};
+    int32_t widest = 0;
     for (std::u16string_view rest(text); !rest.empty();) {
         const std::u16string_view run = rest.substr(0, longestRun);
-        pen = drawRun(run, pen, corner, widest);
+        pen = drawRun(run, pen, {x, y}, widest);
         rest.remove_prefix(run.size());
     }
-    if (drawn) *drawn = {x, y, widest, pen.y + fontLineHeight()};
+    if (drawn) *drawn = {x, y, endOf(x, widest), endOf(y, pen.y + fontLineHeight())};
 }
 
 CFontBase::Pen CFontBase::drawRun(std::u16string_view run, Pen pen, Pen corner, int32_t& widest) {
@@ -121,7 +125,8 @@ CFontBase::Pen CFontBase::drawRun(std::u16string_view run, Pen pen, Pen corner, 
     return pen;
 }
 
-// Moves the pen along the run. Nothing is drawn to the left of or above the text's corner.
+// Moves the pen, which counts from the text's corner, along the run. Nothing is drawn to the left of or above the
+// text's corner.
 uint32_t CFontBase::writeQuads(std::u16string_view run, Pen& pen, Pen corner, int32_t& widest, QuadVertex* vertices) {
     const auto height = static_cast<int32_t>(glyphHeight());
     const float texelWidth = 1.0f / static_cast<float>(textureWidth_);
@@ -131,7 +136,7 @@ uint32_t CFontBase::writeQuads(std::u16string_view run, Pen& pen, Pen corner, in
     for (const WChar character : run) {
         if (character == u'\n') {
             widest = std::max(widest, pen.x);
-            pen = {corner.x, pen.y + fontLineHeight()};
+            pen = {0, pen.y + fontLineHeight()};
             previous = 0;
             continue;
         }
@@ -143,7 +148,7 @@ uint32_t CFontBase::writeQuads(std::u16string_view run, Pen& pen, Pen corner, in
         pen.x += glyph.advance;
 
         const auto width = static_cast<int32_t>(glyph.width);
-        const int32_t cutLeft = std::max(corner.x - left, 0), cutTop = std::max(corner.y - top, 0);
+        const int32_t cutLeft = std::max(-left, 0), cutTop = std::max(-top, 0);
         if (!vertices || cutLeft >= width || cutTop >= height) continue;
         const GlyphRows::Slot* slot = rows_.find(shown.character);
         if (!slot) continue;
@@ -151,8 +156,8 @@ uint32_t CFontBase::writeQuads(std::u16string_view run, Pen& pen, Pen corner, in
         const uint32_t slotY = slot->row * (static_cast<uint32_t>(height) + 2) + 1;
         const auto vertex = [&](int32_t column, int32_t row) {
             QuadVertex result = {};
-            result.x = static_cast<float>(left + column) - 0.5f;
-            result.y = static_cast<float>(top + row) - 0.5f;
+            result.x = static_cast<float>(corner.x) + static_cast<float>(left + column) - 0.5f;
+            result.y = static_cast<float>(corner.y) + static_cast<float>(top + row) - 0.5f;
             result.rhw = 1;
             result.texCoords[0] = {static_cast<float>(slot->x + static_cast<uint32_t>(column)) * texelWidth,
                                    static_cast<float>(slotY + static_cast<uint32_t>(row)) * texelHeight};

@@ -128,6 +128,13 @@ TEST_F(BitmapFonts, DrawTheirTexelsOneToOne) {
     EXPECT_TRUE(matches(kit.picture(), expected, {.difference = 1}));
 }
 
+TEST_F(BitmapFonts, EndWhereNumbersDo) {
+    const Font font = kit.load(makeFile(someGlyphs));
+    Rect drawn;
+    font->drawText(INT32_MAX - 3, INT32_MAX - 5, u"aa", &drawn, {});
+    EXPECT_EQ(drawn, (Rect{INT32_MAX - 3, INT32_MAX - 5, INT32_MAX, INT32_MAX}));
+}
+
 // More glyphs than the texture holds come and go; each is drawn as it is in the file.
 TEST_F(BitmapFonts, ReplaceGlyphsInTheTexture) {
     std::vector<TestGlyph> glyphs;
