@@ -15,6 +15,7 @@ namespace {
 
 // References may double what they include at every step.
 constexpr uint32_t mostCopiedNodes = 1'000'000;
+constexpr size_t mostCopiedCharacters = 20'000'000;
 constexpr uint32_t mostFiles = 4000;
 constexpr uint32_t longestChain = 32;
 
@@ -23,11 +24,17 @@ struct Source {
     IXmlResolver* resolver;
     std::u16string_view name;
     uint32_t copiedNodes = 0;
+    size_t copiedCharacters = 0;
 };
 
 // A reference that cannot be followed. The message names its place.
 [[noreturn]] void failReference(const WText& place, const WText& why) {
     throw xml::document_error(u"can't resolve reference in " + place + why);
+}
+
+void countCopy(const WText& text, Source& source, const WText& place) {
+    source.copiedCharacters += text.size();
+    if (source.copiedCharacters > mostCopiedCharacters) failReference(place, u", because there is too much text");
 }
 
 // Values as texts hold them.
@@ -94,11 +101,15 @@ public:
 
         CSafeStringW name(name_);
         original.getName(&name);
+        countCopy(name_, source, place);
+        countCopy(text_, source, place);
         attributes_.resize(original.getAttributeCount());
         for (size_t i = 0; i < attributes_.size(); ++i) {
             CSafeStringW attributeName(attributes_[i].name), value(attributes_[i].value);
             original.getAttributeName(static_cast<uint32_t>(i), &attributeName);
             original.getAttributeString(static_cast<int32_t>(i), &value);
+            countCopy(attributes_[i].name, source, place);
+            countCopy(attributes_[i].value, source, place);
         }
         copyChildren(original, source, depth, place);
     }
@@ -219,7 +230,10 @@ private:
             target = target->findChild(name.c_str(), true);
             if (!target) failReference(place, u", because node '" + name + u"' was not found");
         }
-        if (!hasText) text_ = target->getText();
+        if (!hasText) {
+            text_ = target->getText();
+            countCopy(text_, source, place);
+        }
         copyChildren(*target, source, depth, place);
     }
 

@@ -135,6 +135,19 @@ TEST_F(XmlReferences, MultiplyingReferencesEnd) {
     EXPECT_NE(read("<a><refer filename='0.xml'/></a>").find("there are too many references"), std::string::npos);
 }
 
+// A large file may be taken in again and again, whatever holds its text.
+TEST_F(XmlReferences, MultiplyingTextsEnd) {
+    const std::string text(1'000'000, 'x');
+    write("lib/root.xml", "<a>" + text + "</a>");
+    write("lib/child.xml", "<a><b>" + text + "</b></a>");
+    write("lib/attribute.xml", "<a><b c='" + text + "'/></a>");
+    for (const std::string name : {"root", "child", "attribute"}) {
+        std::string document = "<a>";
+        for (int i = 0; i < 25; ++i) document += "<x><refer filename='" + name + ".xml'/></x>";
+        EXPECT_NE(read(document + "</a>").find("there is too much text"), std::string::npos) << name;
+    }
+}
+
 TEST(SubValidator, ReportsSayWhereAPartBelongs) {
     struct Parent : engine::IValidator {
         WText location;
