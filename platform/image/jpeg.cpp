@@ -6,10 +6,14 @@
 #include <jpeglib.h>
 
 #include <csetjmp>
+#include <cstring>
 
 namespace image {
 
 namespace {
+
+// Each scan of a progressive file goes over the whole picture, also one without any data. Real files have some ten.
+constexpr int mostScans = 300;
 
 // Reads a file in steps. The library leaves a step by a jump when something is wrong, so no step may hold an object
 // that has to be destroyed.
@@ -20,6 +24,7 @@ public:
         jpeg_.client_data = this;
         errors_.error_exit = fail;
         errors_.emit_message = warn;
+        progress_.progress_monitor = limitScans;
     }
     ~JpegReader() { jpeg_destroy_decompress(&jpeg_); }
     JpegReader(const JpegReader&) = delete;
@@ -29,6 +34,7 @@ public:
     D3DXIMAGE_INFO open(std::span<const uint8_t> file) {
         step([&] {
             jpeg_create_decompress(&jpeg_);
+            jpeg_.progress = &progress_;
             jpeg_mem_src(&jpeg_, file.data(), file.size());
             jpeg_read_header(&jpeg_, TRUE);
         });
@@ -65,8 +71,16 @@ private:
         if (level < 0 && jpeg->err->msg_code == JWRN_JPEG_EOF) fail(jpeg);
     }
 
+    static void limitScans(j_common_ptr jpeg) {
+        if (reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number <= mostScans) return;
+        auto& reader = *static_cast<JpegReader*>(jpeg->client_data);
+        std::strcpy(reader.reason_, "there are too many scans");
+        std::longjmp(reader.failed_, 1);
+    }
+
     jpeg_decompress_struct jpeg_ = {};
     jpeg_error_mgr errors_ = {};
+    jpeg_progress_mgr progress_ = {};
     std::jmp_buf failed_;
     char reason_[JMSG_LENGTH_MAX] = {};
 };

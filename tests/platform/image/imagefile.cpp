@@ -97,6 +97,23 @@ TEST(ImageFile, ReadsJpeg) {
     EXPECT_THROW(openImage(view(content.bytes.first(content.bytes.size() - 40))).read(0), std::runtime_error);
 }
 
+// Scans without data take next to no room, and as much time as others.
+TEST(ImageFile, RefusesJpegsOfEndlessScans) {
+    const auto make = [](int scans) {
+        std::vector<uint8_t> file = {0xFF, 0xD8, 0xFF, 0xDB, 0, 67, 0};
+        file.insert(file.end(), 64, 1);  // a table of ones
+        const auto append = [&](std::initializer_list<uint8_t> bytes) { file.insert(file.end(), bytes); };
+        append({0xFF, 0xC2, 0, 11, 8, 0, 8, 0, 8, 1, 1, 0x11, 0});  // progressive, 8 x 8 grey pixels
+        append({0xFF, 0xC4, 0, 20, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
+        for (int i = 0; i < scans; ++i) append({0xFF, 0xDA, 0, 8, 1, 1, 0, 0, 0, 0, 0});
+        append({0xFF, 0xD9});
+        return file;
+    };
+    const std::vector<uint8_t> usual = make(60), endless = make(6000);
+    EXPECT_EQ(openImage(view(usual)).read(0).bytes[0], 128);
+    EXPECT_THROW(openImage(view(endless)).read(0), std::runtime_error);
+}
+
 TEST(ImageFile, DdsKeepsWholeTexturesOfEveryFormat) {
     for (const PixelFormat& format : pixelFormats()) {
         if (!(format.uses & sampled)) continue;
