@@ -89,8 +89,9 @@ PixelFormat maskedFormat(uint32_t bits, uint32_t red, uint32_t green, uint32_t b
 Palette::Palette(const PixelFormat& stored, std::span<const uint8_t> entries, uint32_t first) {
     const uint32_t room = first < colors_.size() ? static_cast<uint32_t>(colors_.size()) - first : 0;
     const uint32_t count = std::min(static_cast<uint32_t>(entries.size() / stored.bytes), room);
+    if (count == 0) return;
     convert({&stored, count, 1, 0, const_cast<uint8_t*>(entries.data())},
-            {&known(D3DFMT_A8R8G8B8), count, 1, 0, reinterpret_cast<uint8_t*>(colors_.data() + (room ? first : 0))});
+            {&known(D3DFMT_A8R8G8B8), count, 1, 0, reinterpret_cast<uint8_t*>(colors_.data() + first)});
 }
 
 }  // namespace image

@@ -97,6 +97,12 @@ TEST(ImageFile, ReadsJpeg) {
     EXPECT_THROW(openImage(view(content.bytes.first(content.bytes.size() - 40))).read(0), std::runtime_error);
 }
 
+TEST(ImageFile, ShowsNothingWhereThePaletteIsEmpty) {
+    constexpr uint8_t file[] = {0, 1, 1, 0, 0, 0, 0, 24, 0, 0, 0, 0, 1, 0, 1, 0, 8, 0, 7};
+    const Image picture = openImage(view(file)).read(0);
+    EXPECT_EQ(std::vector(picture.bytes.get(), picture.bytes.get() + picture.size()), std::vector<uint8_t>(4, 0));
+}
+
 // Scans without data take next to no room, and as much time as others.
 TEST(ImageFile, RefusesJpegsOfEndlessScans) {
     const auto make = [](int scans) {
