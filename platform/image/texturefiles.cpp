@@ -58,6 +58,15 @@ Image fitted(const Image& image, const Wish& wish, const PixelFormat& format) {
     return result;
 }
 
+// Refuses a texture that the device cannot hold before its picture takes memory.
+void checkSize(IDirect3DDevice9* device, const Wish& wish, const D3DXIMAGE_INFO& info, UINT skippedLevels) {
+    D3DCAPS9 caps;
+    check(device->GetDeviceCaps(&caps));
+    const UINT top = std::min(skippedLevels, info.MipLevels - 1);
+    require(edgeFor(wish.width, levelEdge(info.Width, top)) <= caps.MaxTextureWidth);
+    require(edgeFor(wish.height, levelEdge(info.Height, top)) <= caps.MaxTextureHeight);
+}
+
 UINT skippedLevels(DWORD mipFilter) {
     return mipFilter == D3DX_DEFAULT ? 0 : mipFilter >> D3DX_SKIP_DDS_MIP_LEVELS_SHIFT & D3DX_SKIP_DDS_MIP_LEVELS_MASK;
 }
@@ -106,7 +115,9 @@ HRESULT load(IDirect3DDevice9* device, Open open, const Wish& wish, D3DXIMAGE_IN
             throw Failure{D3DXERR_INVALIDDATA};
         }
         const PixelFormat& format = formatFor(device, wish, file.info.Format, cube);
-        const Image image = fitted(file.read(skippedLevels(wish.mipFilter)), wish, format);
+        const UINT skipped = skippedLevels(wish.mipFilter);
+        checkSize(device, wish, file.info, skipped);
+        const Image image = fitted(file.read(skipped), wish, format);
         check(create(dynamic_cast<device::ImageTextures&>(*device), image, wish.pool, texture));
     });
 }

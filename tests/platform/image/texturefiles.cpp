@@ -121,6 +121,20 @@ TEST_F(TextureFiles, TellWhatWentWrong) {
     EXPECT_EQ(load(dds.data(), dds.size()), D3D_OK);
 }
 
+// The picture's data is cut off: whoever tries to read it finds a fault in the file.
+TEST_F(TextureFiles, AreRefusedForTheirSizeBeforeTheyAreDecoded) {
+    std::vector<uint8_t> png = writePng(gradedChain(D3DFMT_L8, 20'000, 1, 1));
+    png.resize(png.size() - 20);
+    const auto load = [&](UINT width) {
+        ComPtr<IDirect3DTexture9> texture;
+        return D3DXCreateTextureFromFileInMemoryEx(device_.get(), png.data(), static_cast<UINT>(png.size()), width, 1,
+                                                   1, 0, D3DFMT_UNKNOWN, D3DPOOL_MANAGED, D3DX_DEFAULT, D3DX_DEFAULT, 0,
+                                                   nullptr, nullptr, texture.put());
+    };
+    EXPECT_EQ(load(D3DX_DEFAULT), D3DERR_INVALIDCALL);
+    EXPECT_EQ(load(100), D3DXERR_INVALIDDATA);
+}
+
 // A large texture then costs one reading of its file.
 TEST_F(TextureFiles, StayInMemoryThatIsGivenAway) {
     const std::vector<uint8_t> dds = writeDds(gradedChain(D3DFMT_DXT1, 64, 64, 7));
