@@ -57,16 +57,16 @@ std::unique_ptr<OpenFile> OpenFile::open(const fs::path& path, Mode mode) {
     std::error_code error;
     if (fs::exists(path, error) ? !fs::is_regular_file(path, error) : mode == Mode::keep) return nullptr;
     if (mode != Mode::keep) fs::create_directories(path.parent_path(), error);  // opening tells whether it worked
-    const fs::path temporary = mode == Mode::replace ? platform::unfinishedFile(path) : fs::path();
-    File file(std::fopen((temporary.empty() ? path : temporary).c_str(), mode == Mode::keep ? "r+b" : "w+b"));
+    auto unfinished = mode == Mode::replace ? std::make_unique<platform::UnfinishedFile>(path) : nullptr;
+    File file(std::fopen((unfinished ? unfinished->path() : path).c_str(), mode == Mode::keep ? "r+b" : "w+b"));
     if (!file) return nullptr;
-    return std::unique_ptr<OpenFile>(new OpenFile(std::move(file), temporary, path));
+    return std::unique_ptr<OpenFile>(new OpenFile(std::move(file), std::move(unfinished)));
 }
 
-OpenFile::~OpenFile() {
-    std::error_code ignored;
-    if (!temporary_.empty()) fs::remove(temporary_, ignored);
-}
+OpenFile::OpenFile(File file, std::unique_ptr<platform::UnfinishedFile> unfinished)
+    : file_(std::move(file)), unfinished_(std::move(unfinished)) {}
+
+OpenFile::~OpenFile() = default;
 
 void* OpenFile::query(uint32_t id) {
     return id == ISeekableWOStream::id || id == IWOStream::id ? static_cast<ISeekableWOStream*>(this) : nullptr;
@@ -109,11 +109,10 @@ uint32_t OpenFile::size() {
 
 bool OpenFile::flush() {
     failed_ |= std::fflush(file_.get()) != 0;
-    if (failed_ || temporary_.empty()) return !failed_;
-    std::error_code error;
-    fs::rename(temporary_, final_, error);
-    if (!error) temporary_.clear();
-    return !error;
+    if (failed_ || !unfinished_) return !failed_;
+    if (!unfinished_->finish()) return false;
+    unfinished_.reset();
+    return true;
 }
 
 }  // namespace host

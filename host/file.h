@@ -6,6 +6,10 @@
 #include <filesystem>
 #include <memory>
 
+namespace platform {
+class UnfinishedFile;
+}
+
 namespace host {
 
 // A file's content, read in one go when it was opened.
@@ -59,15 +63,13 @@ private:
     };
     using File = std::unique_ptr<std::FILE, Close>;
 
-    OpenFile(File file, std::filesystem::path temporary, std::filesystem::path final)
-        : file_(std::move(file)), temporary_(std::move(temporary)), final_(std::move(final)) {}
+    OpenFile(File file, std::unique_ptr<platform::UnfinishedFile> unfinished);
 
     // The C library wants a new position between reading and writing.
     void turn(bool reading);
 
     File file_;
-    std::filesystem::path temporary_;  // where the content waits until it is complete; empty when it is in its place
-    std::filesystem::path final_;
+    std::unique_ptr<platform::UnfinishedFile> unfinished_;  // null when the content is in its place
     bool reading_ = false;
     bool failed_ = false;  // something is missing in the file
 };

@@ -149,16 +149,11 @@ std::vector<uint8_t> write(D3DXIMAGE_FILEFORMAT format, const Image& image) {
 // An older file stays until the new one is complete.
 void save(const char16_t* path, const std::vector<uint8_t>& bytes) {
     require(path);
-    const std::filesystem::path target = platform::nativePath(path);
-    const std::filesystem::path unfinished = platform::unfinishedFile(target);
-    std::ofstream file(unfinished, std::ios::binary);
+    platform::UnfinishedFile unfinished(platform::nativePath(path));
+    std::ofstream file(unfinished.path(), std::ios::binary);
     file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
     file.close();
-    std::error_code error;
-    if (file) std::filesystem::rename(unfinished, target, error);
-    if (file && !error) return;
-    std::filesystem::remove(unfinished, error);
-    throw Failure{E_FAIL};
+    if (!file || !unfinished.finish()) throw Failure{E_FAIL};
 }
 
 }  // namespace

@@ -34,8 +34,27 @@ std::filesystem::path programFolder();
 // as given, then with ".so" in place of its extension, then without one. Empty when there is none.
 std::filesystem::path findProgramFile(std::string_view name);
 
-// A name beside a file that nobody else uses. Content is written there, and takes the file's place when it is complete.
-std::filesystem::path unfinishedFile(const std::filesystem::path& file);
+// A file beside another, whose place it takes when its content is complete: whatever happens meanwhile, one of the two
+// is there and whole. What a process has left unfinished when it died goes when somebody replaces the same file.
+class UnfinishedFile {
+public:
+    // Makes the file, empty. Where that fails, `finish` will.
+    explicit UnfinishedFile(const std::filesystem::path& target);
+    ~UnfinishedFile();  // without a successful `finish`, nothing stays
+    UnfinishedFile(const UnfinishedFile&) = delete;
+    UnfinishedFile& operator=(const UnfinishedFile&) = delete;
+
+    // Where to write to.
+    const std::filesystem::path& path() const { return path_; }
+
+    // Call it once the content has been handed to the system. It waits until the disk has it.
+    bool finish();
+
+private:
+    std::filesystem::path target_;
+    std::filesystem::path path_;  // empty once it has taken the other's place
+    int file_ = -1;               // locked, which tells others that somebody is at work
+};
 
 // Keeps everybody else who asks for the same lock waiting, in this process and in others, for as long as it lives. It
 // is that of a file or folder; one that does not exist is not locked.

@@ -2,10 +2,12 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 namespace platform {
 
@@ -33,10 +35,78 @@ fs::path findProgramFile(std::string_view name) {
     return {};
 }
 
-fs::path unfinishedFile(const fs::path& file) {
-    uint64_t number = 0;
-    randomBytes(&number, sizeof number);
-    return fs::path(file) += "." + std::to_string(number) + ".new";
+namespace {
+
+// Gives up the lock on a file, and the file. Closing is not enough when the host has forked meanwhile: the child has
+// the file open too.
+void unlock(int file) {
+    if (file < 0) return;
+    flock(file, LOCK_UN);
+    close(file);
+}
+
+constexpr std::string_view unfinishedEnding = ".new";
+
+// Whether a file is called as UnfinishedFile calls those beside `target`: "target.123.new".
+bool isUnfinished(const fs::path& file, const fs::path& target) {
+    const std::string name = file.filename(), start = target.filename().string() + ".";
+    if (!name.starts_with(start)) return false;
+    const size_t end = name.find_first_not_of("0123456789", start.size());
+    return end != name.npos && end > start.size() && name.substr(end) == unfinishedEnding;
+}
+
+// Nobody holds the lock of a process that died.
+void removeAbandoned(const fs::path& target) {
+    std::error_code error;
+    const fs::path folder = target.has_parent_path() ? target.parent_path() : ".";
+    std::vector<fs::path> found;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        if (isUnfinished(entry->path(), target)) found.push_back(entry->path());
+    }
+    for (const fs::path& path : found) {
+        const int file = open(path.c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK);
+        if (file < 0) continue;
+        if (flock(file, LOCK_EX | LOCK_NB) == 0) fs::remove(path, error);
+        unlock(file);
+    }
+}
+
+bool isRemoved(int file) {
+    struct stat status;
+    return fstat(file, &status) == 0 && status.st_nlink == 0;
+}
+
+}  // namespace
+
+UnfinishedFile::UnfinishedFile(const fs::path& target) : target_(target) {
+    removeAbandoned(target);
+    for (;;) {
+        uint64_t number = 0;
+        randomBytes(&number, sizeof number);
+        path_ = fs::path(target) += "." + std::to_string(number) + std::string(unfinishedEnding);
+        file_ = open(path_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+        if (file_ < 0) return;
+        flock(file_, LOCK_EX);
+        if (!isRemoved(file_)) return;
+        unlock(file_);  // somebody else took it for abandoned before it was locked
+    }
+}
+
+UnfinishedFile::~UnfinishedFile() {
+    std::error_code ignored;
+    if (!path_.empty()) fs::remove(path_, ignored);
+    unlock(file_);
+}
+
+// Some file systems rename at once and write later: without waiting, a power cut would leave an empty file.
+bool UnfinishedFile::finish() {
+    if (file_ < 0 || fsync(file_) != 0) return false;
+    std::error_code error;
+    fs::rename(path_, target_, error);
+    if (error) return false;
+    path_.clear();
+    unlock(std::exchange(file_, -1));
+    return true;
 }
 
 // Network file systems lock a file only for who may write to it. Folders are open for reading alone.
@@ -47,9 +117,7 @@ FileLock::FileLock(const fs::path& path) : file_(open(path.c_str(), O_RDWR | O_C
 }
 
 FileLock::~FileLock() {
-    if (file_ < 0) return;
-    flock(file_, LOCK_UN);  // closing is not enough when the host has forked meanwhile: the child has the file open too
-    close(file_);
+    unlock(file_);
 }
 
 }  // namespace platform

@@ -67,21 +67,13 @@ void memoryToFile(IVfsWriter& file, std::string_view bytes) {
 }
 
 void memoryToFile(std::u16string_view nativePath, std::string_view bytes) {
-    const std::filesystem::path target = platform::nativePath(nativePath);
-    const std::filesystem::path unfinished = platform::unfinishedFile(target);
-    File file = openFile(unfinished.u16string(), "wb");
+    platform::UnfinishedFile unfinished(platform::nativePath(nativePath));
+    File file = openFile(unfinished.path().u16string(), "wb");
     if (!file) throw write_error();
-    std::error_code error;
-    try {
-        CWriteStream stream(std::move(file));
-        CSStreamWriter(stream).writeBlock(bytes.data(), bytes.size());
-        stream.finish();
-        std::filesystem::rename(unfinished, target, error);
-        if (error) throw write_error();
-    } catch (const write_error&) {
-        std::filesystem::remove(unfinished, error);
-        throw;
-    }
+    CWriteStream stream(std::move(file));
+    CSStreamWriter(stream).writeBlock(bytes.data(), bytes.size());
+    stream.finish();
+    if (!unfinished.finish()) throw write_error();
 }
 
 // Memory

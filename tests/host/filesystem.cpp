@@ -6,13 +6,30 @@
 #include "scratch.h"
 
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
 #include <system.h>
+#include <unistd.h>
 
+#include <csignal>
 #include <fstream>
+#include <functional>
 
 using host::owned;
 
 namespace fs = std::filesystem;
+
+namespace {
+
+std::function<void(int file)> whenSynced;
+
+}  // namespace
+
+// Takes the place of the system's own function in the whole program.
+extern "C" int fsync(int file) {
+    if (whenSynced) whenSynced(file);
+    return static_cast<int>(syscall(SYS_fsync, file));
+}
 
 namespace {
 
@@ -111,6 +128,38 @@ TEST_F(FolderFileSystem, ReplacesAFileOnlyWhenTheNewOneIsComplete) {
     write("stone", true);
     EXPECT_EQ(read(u"Tex/Wall.tex"), "sXone");
     EXPECT_EQ(owned(files().list(u"Tex", u"*"))->count(), 1u) << "something was left behind";
+}
+
+// A process that is killed while it saves cannot clean up after itself.
+TEST_F(FolderFileSystem, RemovesWhatDeadProcessesLeftBehind) {
+    const pid_t child = fork();
+    if (child == 0) {
+        files().openWriter(u"Tex/Wall.tex", true)->write("half", 4);
+        raise(SIGKILL);
+    }
+    waitpid(child, nullptr, 0);
+    put("data/Tex/Wall.tex.new", "somebody's own");
+    put("data/Tex/Wall.tex.old.new", "somebody's own");
+    EXPECT_EQ(owned(files().list(u"Tex", u"*"))->count(), 4u);
+    const auto writer = owned(files().openWriter(u"Tex/Wall.tex", true));
+    EXPECT_TRUE(writer->write("stone", 5) && writer->flush());
+    EXPECT_EQ(namesIn(files(), u"Tex", u"*"), "Wall.tex Wall.tex.new Wall.tex.old.new ");
+}
+
+// After a power cut, a disk holds what was waited for.
+TEST_F(FolderFileSystem, WaitsForTheDiskBeforeItReplacesAFile) {
+    const auto writer = owned(files().openWriter(u"Tex/Wall.tex", true));
+    std::string waitedFor, replaced;
+    whenSynced = [&](int file) {
+        char content[6] = {};
+        EXPECT_EQ(pread(file, content, 5, 0), 5);
+        waitedFor = content;
+        replaced = read(u"Tex/Wall.tex");
+    };
+    EXPECT_TRUE(writer->write("stone", 5) && writer->flush());
+    whenSynced = nullptr;
+    EXPECT_EQ(waitedFor, "stone");
+    EXPECT_EQ(replaced, "bricks");
 }
 
 TEST_F(FolderFileSystem, KeepsApartWhatTwoWriteAtOnce) {
