@@ -95,7 +95,7 @@ struct Surface {
     float4 position : POSITION;
     float3 normal : TEXCOORD0;
     float3 view : TEXCOORD1;  // from the eye to the surface
-    float along : TEXCOORD2;
+    float paint : TEXCOORD2;  // from orange to red
 };
 
 float3 rotate(float3 v) {
@@ -103,11 +103,11 @@ float3 rotate(float3 v) {
     return float3(v.x, v.y * turn.z - v.z * turn.w, v.z * turn.z + v.y * turn.w);
 }
 
-Surface place(float3 position : POSITION, float3 normal : NORMAL, float along : TEXCOORD0) {
+Surface place(float3 position : POSITION, float3 normal : NORMAL, float paint : TEXCOORD0) {
     Surface surface;
     surface.view = rotate(position) + float3(0, 0, 12);
     surface.normal = rotate(normal);
-    surface.along = along;
+    surface.paint = paint;
     float depth = surface.view.z;
     surface.position = float4(surface.view.xy * 2.05 * float2(9.0 / 16, 1), depth - 6, depth);
     return surface;
@@ -125,7 +125,7 @@ float3 studio(float3 direction) {
 float4 shade(Surface surface) : COLOR {
     float3 normal = normalize(surface.normal);
     float3 view = normalize(surface.view);
-    float3 paint = lerp(float3(0.95, 0.33, 0.08), float3(0.85, 0.08, 0.30), 0.5 + 0.5 * sin(surface.along));
+    float3 paint = lerp(float3(0.95, 0.33, 0.08), float3(0.85, 0.08, 0.30), surface.paint);
     float3 diffuse = paint * (0.9 * saturate(dot(normal, lamp)) + 0.18 + 0.12 * normal.y);
     float gloss = 0.08 + 0.92 * pow(1 - saturate(-dot(view, normal)), 5);
     return float4(diffuse + gloss * studio(reflect(view, normal)), 1);
@@ -155,7 +155,7 @@ const DWORD* tokens(const ComPtr<ID3DXBuffer>& code) {
 struct KnotVertex {
     CVector3 position;
     CVector3 normal;
-    float along;  // the knot, once around in two pi
+    float paint;  // changes smoothly all around the knot, also from the last ring to the first
 };
 
 constexpr int rings = 384;
@@ -172,6 +172,7 @@ std::vector<KnotVertex> knotVertices() {
     std::vector<KnotVertex> vertices;
     for (int ring = 0; ring < rings; ++ring) {
         const float t = fullTurn * static_cast<float>(ring) / rings;
+        const float paint = 0.5f + 0.5f * std::sin(t);
         const CVector3 center = curve(t);
         const CVector3 forward = normalizeVector3(curve(t + 0.01f) - curve(t - 0.01f));
         const CVector3 side = normalizeVector3(cross(forward, center));
@@ -179,7 +180,7 @@ std::vector<KnotVertex> knotVertices() {
         for (int i = 0; i < ringVertices; ++i) {
             const float angle = fullTurn * static_cast<float>(i) / ringVertices;
             const CVector3 normal = up * std::cos(angle) + side * std::sin(angle);
-            vertices.push_back({center + normal * thickness, normal, t});
+            vertices.push_back({center + normal * thickness, normal, paint});
         }
     }
     return vertices;
@@ -286,7 +287,7 @@ void TestCard::createKnot() {
     const D3DVERTEXELEMENT9 elements[] = {
         {0, offsetof(KnotVertex, position), D3DDECLTYPE_FLOAT3, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_POSITION, 0},
         {0, offsetof(KnotVertex, normal), D3DDECLTYPE_FLOAT3, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_NORMAL, 0},
-        {0, offsetof(KnotVertex, along), D3DDECLTYPE_FLOAT1, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_TEXCOORD, 0},
+        {0, offsetof(KnotVertex, paint), D3DDECLTYPE_FLOAT1, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_TEXCOORD, 0},
         D3DDECL_END(),
     };
     check(device_->CreateVertexDeclaration(elements, declaration_.put()), "Describing vertices");
