@@ -1,6 +1,7 @@
 #include "textures/texturelibrary.h"
 
 #include "core/contentplace.h"
+#include "foundation/errors.h"
 #include "foundation/streams.h"
 #include "foundation/text.h"
 #include "foundation/values.h"
@@ -36,8 +37,12 @@ CTextureLibrary::~CTextureLibrary() {
 void CTextureLibrary::load() {
     const RendererDevice& device = textures_.core();
     device.log("Loading texture library...", LogLevel::information);
-    const std::optional<std::string> text = readFile(textures_.core().vfs(), libraryFile);
+    IVfs& files = textures_.core().vfs();
+    const ContentPlace place(device, "tex/library.xml");
+    const std::optional<std::string> text = readFile(files, libraryFile);
     if (!text) {
+        // The next saving would replace a library that is there after all.
+        if (files.exists(libraryFile)) throw gen_exception("can't open tex/library.xml");
         device.log("Can't open texture library. Recreating from master textures...", LogLevel::setting);
         try {
             recreateFromMasters();
@@ -50,7 +55,6 @@ void CTextureLibrary::load() {
         return;
     }
 
-    const ContentPlace place(device, "tex/library.xml");
     const xml::CXmlDocumentData document = xml::parseText(*text);
     if (document.root)
         for (int32_t i = -1; (i = document.root->findChildElement(i, u"Texture")) >= 0;)

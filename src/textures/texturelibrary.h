@@ -40,7 +40,8 @@ public:
 class CTextureLibrary final : public ITextureLibrary {
 public:
     // Reads "tex/library.xml", or builds it from the masters when there is none. Without a builder, nothing
-    // can be rebuilt from its original. `changed` hears of every change. Throws xml::parse_error.
+    // can be rebuilt from its original. `changed` hears of every change. Throws for a library that is
+    // there but cannot be read.
     CTextureLibrary(CTextureManager& textures, ITextureBuilder* builder, std::function<void()> changed);
     ~CTextureLibrary() override;
 

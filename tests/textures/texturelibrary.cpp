@@ -141,6 +141,14 @@ TEST(TextureLibrary, StartsAnewFromTheMasters) {
     EXPECT_THROW(empty.open("<Texture"), std::exception);
 }
 
+// Starting anew would end in a file with only what has a master.
+TEST(TextureLibrary, IsNotReplacedWhenItCannotBeRead) {
+    LibraryKit kit;
+    kit.host.write("root/working/MasterTextures/a#desc.xml", "<TexInfo ID='RS' Filename='a'/>");
+    std::filesystem::create_directory(kit.host.folder / "tex/library.xml");  // is there, and opens for nobody
+    EXPECT_THROW(kit.open(), gen_exception);
+}
+
 TEST(TextureLibrary, EnumeratesWhileItChanges) {
     LibraryKit kit;
     auto library = kit.open(
