@@ -2,11 +2,9 @@
 
 #include "host/file.h"
 
-#include <locale.h>
 #include <system.h>
 
 #include <algorithm>
-#include <cwctype>
 #include <string>
 #include <vector>
 
@@ -16,10 +14,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// A name without regard to letter case, whatever language the process is set to.
 std::u16string foldCase(std::u16string name) {
-    static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
-    for (char16_t& letter : name) letter = static_cast<char16_t>(towlower_l(letter, unicode));
+    std::ranges::transform(name, name.begin(), platform::foldCase);
     return name;
 }
 

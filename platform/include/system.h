@@ -22,6 +22,9 @@ namespace platform {
 std::string toUtf8(std::u16string_view text);
 std::u16string toUtf16(std::string_view text);
 
+// A letter without regard to its case, in any script, whatever language the process is set to.
+char16_t foldCase(char16_t letter);
+
 // Files
 
 // A path as data files write it, with "/" or "\", as a native one.

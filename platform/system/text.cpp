@@ -1,6 +1,8 @@
 #include <system.h>
 
+#include <locale.h>
 #include <utf8.h>
+#include <wctype.h>
 
 #include <iterator>
 
@@ -26,6 +28,11 @@ std::u16string toUtf16(std::string_view text) {
     std::string valid;
     utf8::replace_invalid(text.begin(), text.end(), std::back_inserter(valid));
     return utf8::utf8to16(valid);
+}
+
+char16_t foldCase(char16_t letter) {
+    static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    return static_cast<char16_t>(towlower_l(letter, unicode));
 }
 
 }  // namespace platform

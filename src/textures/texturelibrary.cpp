@@ -11,6 +11,8 @@
 #include "textures/texturedata.h"
 #include "textures/texturemanager.h"
 
+#include <system.h>
+
 #include <algorithm>
 
 namespace renderer {
@@ -90,9 +92,9 @@ void CTextureLibrary::readTextureDecl(const xml::CXmlNodeElement& element) {
 
 // The registry
 
-// Both separators lead to the same file.
+// Both separators lead to the same file, and so does either case of any letter.
 bool CTextureLibrary::SameFile::operator()(std::u16string_view a, std::u16string_view b) const {
-    const auto folded = [](WChar c) { return c == u'\\' ? u'/' : toUpper(c); };
+    const auto folded = [](WChar c) { return c == u'\\' ? u'/' : platform::foldCase(c); };
     return std::ranges::lexicographical_compare(a, b, {}, folded, folded);
 }
 

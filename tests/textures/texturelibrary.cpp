@@ -45,12 +45,14 @@ TEST(TextureLibrary, ReadsItsRegistry) {
         <Texture ID="RX" Filename="..\..\outside"/>
         <Texture ID="RY" Filename="C:\windows"/>
         <Other ID="RZ" Filename="ignored"/>
+        <Texture ID="S0" Filename="&#x416;"/>
 )");
     EXPECT_EQ(library->findTextureID(u"Walls/Brick"), 1000u);
     EXPECT_EQ(library->findTextureID(u"walls\\brick"), 1000u);
     EXPECT_EQ(library->findTextureID(u"bumps"), 1001u);
+    EXPECT_EQ(library->findTextureID(u"\u0436"), 1008u);
     EXPECT_EQ(library->findTextureID(u"other"), 0u);
-    EXPECT_TRUE(kit.logged("Number of registered textures: 2"));
+    EXPECT_TRUE(kit.logged("Number of registered textures: 3"));
     EXPECT_TRUE(kit.logged("duplicated ID of texture \"other\""));
     EXPECT_TRUE(kit.logged("duplicated ID of texture \"WALLS/BRICK\""));
     EXPECT_TRUE(kit.logged("invalid type of texture 'RV'"));
