@@ -22,6 +22,7 @@ constexpr uint32_t numberTag = 0x80000000;
 constexpr uint32_t numberKind = 0;
 
 constexpr uint64_t lastShortIdentifier = 0;  // the key of the number given last
+constexpr uint32_t largestShortIdentifier = 0x7FFFFFFF;
 
 }  // namespace
 
@@ -68,6 +69,7 @@ bool CDBCustom::readNewRecords() {
         if (isNumber) {
             Number& entry = numbers_[number] = {0, dataSize_};
             std::memcpy(&entry.value, value.data(), sizeof entry.value);
+            whole = entry.value < largestShortIdentifier;  // another one must follow
         } else if (std::string& known = values[key]; known != value) {
             known = value;  // an equal one, of another renderer, must not move what somebody reads
         }

@@ -144,7 +144,12 @@ TEST_F(CustomCache, StartsAllCachesAnewWhenOneOfThemIsLost) {
     const auto loseDatabase = [&] { std::filesystem::remove(host.folder / "cache/ps2_0.db"); };
     const auto changeVersion = [&] { host.write("cache/version", "another"); };
     const auto shortenData = [&] { host.write("cache/custom.dat", "valu"); };
-    for (const std::function<void()>& damage : {std::function<void()>(loseDatabase), {changeVersion}, {shortenData}}) {
+    const auto exhaustNumbers = [&] {
+        host.write("cache/custom.hdr", "\0\0\0\x80\0\0\0\0\0\0\0\0\4\0\0\0"s);
+        host.write("cache/custom.dat", "\xFF\xFF\xFF\xFF");
+    };
+    for (const std::function<void()>& damage :
+         {std::function<void()>(loseDatabase), {changeVersion}, {shortenData}, {exhaustNumbers}}) {
         openCustom().addEntry(1, "key", "value");
         host.write("cache/vs1_1.db", "old");
         openEffects().add("1/2", makeRecord("program"));
