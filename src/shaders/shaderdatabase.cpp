@@ -106,7 +106,7 @@ ShaderDatabase::ShaderDatabase(const RendererDevice& device, IVfs& vfs, IDatabas
     if (!usable) throw InitError("can't open database " + name());
     device_.log("Opened database " + name() + " (" + std::to_string(count) + " entries)", LogLevel::information);
 
-    findById_ = prepare("SELECT data FROM data WHERE id=? LIMIT 1");
+    findById_ = prepare("SELECT data,hash1,hash2 FROM data WHERE id=? LIMIT 1");
     findByDigest_ = prepare("SELECT id,data FROM data WHERE hash1=? AND hash2=?");
     insert_ = prepare("INSERT INTO data (id,hash1,hash2,data) VALUES(?,?,?,?)");
 }
@@ -153,7 +153,9 @@ std::vector<DWORD> ShaderDatabase::readCode(uint32_t id) {
     row->getBytes(0, &holder);
     std::vector<DWORD> code(bytes.size() / sizeof(DWORD));
     std::copy_n(bytes.data(), code.size() * sizeof(DWORD), reinterpret_cast<char*>(code.data()));
-    if (bytes.size() % sizeof(DWORD) == 0 && isWholeShader(code, stage_)) return code;
+    const Digest digest(code);
+    const bool unchanged = row->getInteger(1) == digest.low && row->getInteger(2) == digest.high;
+    if (bytes.size() % sizeof(DWORD) == 0 && unchanged && isWholeShader(code, stage_)) return code;
     device_.log("Shader " + std::to_string(id) + " of database " + name() + " is damaged", LogLevel::error);
     return {};
 }
@@ -172,14 +174,17 @@ template <typename Shader>
 ComPtr<Shader> CDBType1<Shader>::getShader(uint32_t id) {
     if (const ComPtr<Shader>* shader = loaded_.find(id)) return *shader;
     const std::vector<DWORD> code = readCode(id);
-    return code.empty() ? nullptr : create(id, code, 63);
+    if (!code.empty()) return create(id, code, 63);
+    loaded_.add(id, nullptr);
+    return nullptr;
 }
 
 template <typename Shader>
 ComPtr<Shader> CDBType1<Shader>::addShader(std::span<const DWORD> code, uint32_t* id) {
     const uint32_t found = findOrAddCode(code);
     if (id) *id = found;
-    if (const ComPtr<Shader>* shader = loaded_.find(found)) return *shader;
+    // One that was missing until now can be made.
+    if (const ComPtr<Shader>* shader = loaded_.find(found); shader && *shader) return *shader;
     return create(found, code, 39);
 }
 

@@ -61,7 +61,7 @@ private:
     ComPtr<Shader> create(uint32_t id, std::span<const DWORD> code, unsigned line);
 
     RendererDevice& device_;
-    RecentlyUsed<uint32_t, ComPtr<Shader>> loaded_{100};  // null for one that the device refuses
+    RecentlyUsed<uint32_t, ComPtr<Shader>> loaded_{100};  // null for one that cannot be had
 };
 
 class CDBVertexShader final : public CDBType1<IDirect3DVertexShader9> {

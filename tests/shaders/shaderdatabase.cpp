@@ -1,6 +1,7 @@
 #include "shaders/shaderdatabase.h"
 
 #include "foundation/errors.h"
+#include "foundation/hashes.h"
 #include "testdevice.h"
 #include "testfolderhost.h"
 
@@ -108,13 +109,27 @@ TEST_F(ShaderDatabases, NeverGiveDamagedCodeToTheDevice) {
     CDBPixelShader shaders = openPixelShaders();
     const ReleasePtr<IDatabase> database(
         host.services.openDatabase((host.folder / "cache/ps2_0.db").u16string().c_str()));
-    const ReleasePtr<IDatabaseStatement> change(database->prepare("UPDATE data SET data=? WHERE id=1"));
+    const ReleasePtr<IDatabaseStatement> change(
+        database->prepare("UPDATE data SET data=?, hash1=?, hash2=? WHERE id=1"));
+    const auto store = [&](const std::vector<DWORD>& code, const std::vector<DWORD>& described) {
+        const MD5Digest digest = computeMD5(described.data(), described.size() * 4);
+        int64_t halves[2];
+        std::memcpy(halves, digest.data(), sizeof halves);
+        ASSERT_TRUE(change->bindBlob(1, code.data(), code.size() * 4) && change->bindInt64(2, halves[0]) &&
+                    change->bindInt64(3, halves[1]) && change->execute());
+    };
     for (const std::vector<DWORD>& code : damaged) {
-        change->bindBlob(1, code.data(), code.size() * 4);
-        ASSERT_TRUE(change->execute());
-        EXPECT_FALSE(shaders.getShader(1));
+        store(code, code);
+        EXPECT_TRUE(shaders.readCode(1).empty());
     }
-    EXPECT_TRUE(device.logged().contains("Shader 1 of database ps2_0 is damaged"));
+    store(pixelShader(3), whole);  // sound, but not what was stored
+    const auto reports = [&] {
+        return std::ranges::count(device.logged().lines(), "Shader 1 of database ps2_0 is damaged",
+                                  &host::Logger::Line::text);
+    };
+    const auto before = reports();
+    for (int i = 0; i < 3; ++i) EXPECT_FALSE(shaders.getShader(1));
+    EXPECT_EQ(reports(), before + 1) << "who draws may ask for it in each frame";
     EXPECT_EQ(countCreations(), 0u);
 
     EXPECT_FALSE(shaders.getShader(2)) << "there is none";
