@@ -16,9 +16,10 @@ constexpr int patienceInMilliseconds = 10'000;
 // An open database. Statements share it and cursors share their statement, so that all may be released in any order.
 class Connection {
 public:
-    Connection(const char* path, ILogger* logger) : logger_(logger) {
+    Connection(const std::string& path, ILogger* logger, int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE)
+        : logger_(logger) {
         // A failed opening leaves a connection too, which holds the reason.
-        check(sqlite3_open_v2(path, &handle_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, nullptr));
+        check(sqlite3_open_v2(path.c_str(), &handle_, flags, nullptr));
         sqlite3_busy_timeout(handle_, patienceInMilliseconds);
     }
     ~Connection() { sqlite3_close_v2(handle_); }
@@ -35,6 +36,9 @@ public:
             logger_->log((std::string("Database error: ") + sqlite3_errmsg(handle_)).c_str(), LogLevel::error);
         return good;
     }
+
+    // SQLite looks into the file only when somebody asks for its content.
+    bool isReadable() const { return execute("SELECT COUNT(*) FROM sqlite_master"); }
 
     bool execute(const char* sql) const { return check(sqlite3_exec(handle_, sql, nullptr, nullptr, nullptr)); }
 
@@ -143,15 +147,44 @@ private:
     std::shared_ptr<Connection> connection_;
 };
 
+// What makes SQLite read a file without any other beside it.
+std::string unchangingFile(const std::string& path) {
+    std::string uri = "file:";
+    for (const char character : path) {
+        if (character == '%' || character == '?' || character == '#') {
+            constexpr char digits[] = "0123456789ABCDEF";
+            uri += {'%', digits[character >> 4], digits[character & 15]};
+        } else {
+            uri += character;
+        }
+    }
+    return uri + "?immutable=1";
+}
+
 }  // namespace
 
 IDatabase* openDatabase(const WChar* nativePath, ILogger* logger) {
-    auto connection = std::make_shared<Connection>(platform::nativePath(nativePath).c_str(), logger);
-    // SQLite looks into the file only when somebody asks for its content.
-    if (!connection->execute("SELECT COUNT(*) FROM sqlite_master")) return nullptr;
+    const std::string path = platform::nativePath(nativePath);
+    auto connection = std::make_shared<Connection>(path, logger);
+    if (!connection->isReadable()) {
+        // On a full disk there is no room for the files that SQLite shares with other processes.
+        if (sqlite3_errcode(connection->handle()) == SQLITE_BUSY) return nullptr;
+        connection = std::make_shared<Connection>(unchangingFile(path), logger, SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
+        return connection->isReadable() ? new Database(std::move(connection)) : nullptr;
+    }
     // The renderer adds its shaders one by one. With a log beside the file none of them waits for the disk.
     connection->execute("PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL");
     return new Database(std::move(connection));
+}
+
+bool isDatabaseDamaged(const WChar* nativePath) {
+    const Connection connection(platform::nativePath(nativePath), nullptr);
+    sqlite3_busy_timeout(connection.handle(), 0);  // one that is locked is in use, so it is sound
+    const auto check = connection.prepare("PRAGMA quick_check(1)");
+    if (check && sqlite3_step(check.get()) == SQLITE_ROW)
+        return std::string_view(reinterpret_cast<const char*>(sqlite3_column_text(check.get(), 0))) != "ok";
+    const int error = sqlite3_errcode(connection.handle());
+    return error == SQLITE_CORRUPT || error == SQLITE_NOTADB;
 }
 
 }  // namespace host

@@ -13,6 +13,7 @@ public:
 
     void* query(uint32_t) override { return nullptr; }
     IDatabase* openDatabase(const WChar* nativePath) override { return host::openDatabase(nativePath, logger_); }
+    bool isDatabaseDamaged(const WChar* nativePath) override { return host::isDatabaseDamaged(nativePath); }
     engine::ISectorData* createSectorData(const CAabb3D& box) override { return host::createSectorData(box); }
     engine::ISectorData* buildSectorData(const engine::SectorBuild& build, ISafeStringW* error,
                                          ISafeVar<CVector3>*) override {

@@ -329,6 +329,8 @@ struct SectorBuild {
 struct IHostServices : IGeneric {
     // Creates the file when it is missing. Null when it cannot be opened or is no database.
     virtual IDatabase* openDatabase(const WChar* nativePath) = 0;
+    // Whether its content is what makes a database fail, and not that somebody has locked it or that the disk is full.
+    virtual bool isDatabaseDamaged(const WChar* nativePath) = 0;
     virtual engine::ISectorData* createSectorData(const CAabb3D& box) = 0;  // one sector that fills the box
     // Null when the mesh cannot be divided; `error` and `position` (either may be null) then say why and where.
     virtual engine::ISectorData* buildSectorData(const engine::SectorBuild& build, ISafeStringW* error,

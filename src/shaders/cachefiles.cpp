@@ -1,5 +1,6 @@
 #include "shaders/cachefiles.h"
 
+#include "core/rendererdevice.h"
 #include "foundation/errors.h"
 #include "foundation/streams.h"
 #include "foundation/text.h"
@@ -7,6 +8,7 @@
 #include <system.h>
 
 #include <algorithm>
+#include <cstring>
 
 namespace renderer {
 
@@ -24,6 +26,24 @@ std::filesystem::path nativePathOf(IVfs& vfs, const WText& path) {
     return platform::nativePath(result);
 }
 
+// A file that nobody may write to, as in a folder that was installed with the program.
+class ReadOnlyStream final : public IVfsStream {
+public:
+    explicit ReadOnlyStream(std::string bytes) : bytes_(std::move(bytes)) {}
+
+    void* query(uint32_t) override { return nullptr; }
+    uint32_t read(void* buffer, uint32_t size, bool*) override { return stream_.read(buffer, size); }
+    bool write(const void*, uint32_t) override { return false; }
+    bool seek(uint32_t position) override { return stream_.skip(static_cast<int32_t>(position - stream_.tell())); }
+    uint32_t tell() override { return stream_.tell(); }
+    uint32_t size() override { return static_cast<uint32_t>(bytes_.size()); }
+    bool flush() override { return false; }
+
+private:
+    const std::string bytes_;
+    CMemoryReadStream stream_{bytes_};
+};
+
 }  // namespace
 
 CacheFiles::CacheFiles(IVfs& vfs, std::string name, bool anew) : vfs_(vfs), name_(std::move(name)) {
@@ -37,7 +57,11 @@ WText CacheFiles::path(const char* extension) const {
 }
 
 CacheFiles::Stream CacheFiles::open(const char* extension, const char* what, bool anew) const {
-    Stream stream(vfs_.openStream(path(extension).c_str(), anew));
+    const WText file = path(extension);
+    Stream stream(vfs_.openStream(file.c_str(), anew));
+    if (!stream && !anew)
+        if (const ReleasePtr<IVfsReader> reader{vfs_.openReader(file.c_str())})
+            stream.reset(new ReadOnlyStream(fileToMemory(*reader)));
     if (!stream) throw InitError((anew ? "can't create database " : "can't open database ") + name_ + what);
     return stream;
 }
@@ -100,8 +124,19 @@ void CacheFiles::write(IVfsStream& stream, uint32_t offset, std::string_view byt
     if (failed_) throw write_error();
 }
 
+bool tryFiles(const RendererDevice& device, const std::function<void()>& use) {
+    try {
+        use();
+        return true;
+    } catch (const std::runtime_error& error) {
+        device.log(std::string("New shaders can't be stored: ") + error.what(), LogLevel::error);
+        return false;
+    }
+}
+
 bool areCachesValid(IVfs& vfs) {
     const ReleasePtr<IVfsReader> version(vfs.openReader(versionFile));
+    if (!version && vfs.exists(versionFile)) throw CacheFiles::InitError("can't open cache/version");
     if (!version || fileToMemory(*version) != shaderVersion) return false;
     return std::ranges::all_of(
         std::initializer_list<const WChar*>{u"cache/custom.hdr", u"cache/custom.dat", u"cache/vs1_1.db",
@@ -117,11 +152,16 @@ void removeCaches(IVfs& vfs) {
             WText name;
             CSafeStringW holder(name);
             files->getName(i, &holder);
-            if (!vfs.remove((u"cache/" + name).c_str())) throw write_error();
+            if (!vfs.remove((u"cache/" + name).c_str())) throw CacheFiles::InitError("can't remove old shader caches");
         }
     }
-    // Where nothing can be written, the first cache says so when it is created.
-    if (const ReleasePtr<IVfsWriter> version{vfs.openWriter(versionFile)}) memoryToFile(*version, shaderVersion);
+    // Where it cannot be written, the next start makes them anew again.
+    const ReleasePtr<IVfsWriter> version(vfs.openWriter(versionFile));
+    if (version && version->write(shaderVersion, static_cast<uint32_t>(std::strlen(shaderVersion)))) version->flush();
+}
+
+void giveUpCaches(IVfs& vfs) {
+    vfs.remove(versionFile);
 }
 
 std::unique_ptr<platform::FileLock> lockCaches(IVfs& vfs) {

@@ -14,6 +14,8 @@ class FileLock;
 
 namespace renderer {
 
+class RendererDevice;
+
 // The two files of a cache that outlives the process: values one behind the other in the data file, and for each a
 // record in the header file that tells its key. Both only grow. A process that ends in the middle of adding something
 // leaves at most a record that is cut off, and the next start removes it.
@@ -62,10 +64,23 @@ private:
     bool failed_ = false;
 };
 
+// Whether `use`, which does something with the files of a cache, succeeds. If not, the log tells why: what is new then
+// has to stay in memory.
+bool tryFiles(const RendererDevice& device, const std::function<void()>& use);
+
 // All caches refer to each other by small numbers, which count from 1 in a new file. One that is missing, or that
-// another version of the shader compiler has written, makes all others wrong.
+// another version of the shader compiler has written, makes all others wrong. These throw InitError when nobody can
+// tell, or when old files cannot be removed: then none of them may be used.
 bool areCachesValid(IVfs& vfs);
 void removeCaches(IVfs& vfs);
+// The next start makes them anew.
+void giveUpCaches(IVfs& vfs);
+
+// The number of something that could not be stored, by a hash of its content. Caches may still store records that name
+// it: in a later run it leads to the same content or to nothing. What is stored has smaller numbers.
+constexpr uint32_t unstoredNumber(uint64_t hash) {
+    return 0x80000000 | static_cast<uint32_t>(hash ^ hash >> 32);
+}
 
 // Who may be the first to open a cache holds this lock of their folder: of two renderers that create it together, one
 // would empty the files that the other already fills.

@@ -26,27 +26,43 @@ constexpr uint32_t largestShortIdentifier = 0x7FFFFFFF;
 
 }  // namespace
 
-CDBCustom::CDBCustom(const RendererDevice& device, IVfs& vfs) {
-    if (areCachesValid(vfs)) {
-        files_ = std::make_unique<CacheFiles>(vfs, "custom", false);
-        const auto lock = files_->lock();
-        if (readNewRecords()) {
-            size_t count = numbers_.size();
-            for (const auto& [kind, values] : kinds_) count += values.size();
-            device.log("Opened existing database custom (" + std::to_string(kinds_.size()) + " dbs, " +
-                           std::to_string(count) + " entries)",
-                       LogLevel::information);
-            return;
-        }
-        device.log("The shader caches are damaged", LogLevel::error);
-        files_.reset();
+CDBCustom::CDBCustom(const RendererDevice& device, IVfs& vfs) : device_(device) {
+    bool sound = areCachesValid(vfs);
+    if (sound) stores_ = tryFiles(device, [&] { sound = open(vfs); });
+    if (sound) return;
+    files_.reset();
+    removeCaches(vfs);
+    stores_ = tryFiles(device, [&] {
+        files_ = std::make_unique<CacheFiles>(vfs, "custom", true);
+        device.log("Created new database custom", LogLevel::information);
+    });
+}
+
+// False, and nothing known, when the files are damaged.
+bool CDBCustom::open(IVfs& vfs) {
+    files_ = std::make_unique<CacheFiles>(vfs, "custom", false);
+    const auto lock = files_->lock();
+    if (!readNewRecords()) {
+        device_.log("The shader caches are damaged", LogLevel::error);
         kinds_.clear();
         numbers_.clear();
         dataSize_ = 0;
+        return false;
     }
-    removeCaches(vfs);
-    files_ = std::make_unique<CacheFiles>(vfs, "custom", true);
-    device.log("Created new database custom", LogLevel::information);
+    size_t count = numbers_.size();
+    for (const auto& [kind, values] : kinds_) count += values.size();
+    device_.log("Opened existing database custom (" + std::to_string(kinds_.size()) + " dbs, " + std::to_string(count) +
+                    " entries)",
+                LogLevel::information);
+    return true;
+}
+
+bool CDBCustom::store(const std::function<void()>& write) {
+    stores_ = stores_ && tryFiles(device_, [&] {
+                  const auto lock = files_->lock();
+                  write();
+              });
+    return stores_;
 }
 
 // False when the files do not fit together.
@@ -96,8 +112,7 @@ const std::string* CDBCustom::replaceEntry(uint32_t kind, std::string_view key, 
     record.writeValue<uint32_t>(kind);
     record.writeString(key);
     record.writeValue<uint32_t>(value.size());
-    const auto lock = files_->lock();
-    append(value, record.bytes);
+    store([&] { append(value, record.bytes); });
     return &kinds_[kind].insert_or_assign(std::string(key), std::string(value)).first->second;
 }
 
@@ -108,15 +123,22 @@ const CDBCustom::Number* CDBCustom::findNumber(uint64_t key) const {
 
 uint32_t CDBCustom::getShortIdentifier(uint64_t version) {
     if (const Number* known = findNumber(version)) return known->value;
-    const auto lock = files_->lock();
-    if (!readNewRecords()) throw write_error();
-    if (const Number* known = findNumber(version)) return known->value;
-    // The largest of all: another renderer changes the last one in place.
-    uint32_t last = 0;
-    for (const auto& [key, number] : numbers_) last = std::max(last, number.value);
-    setNumber(lastShortIdentifier, last + 1);
-    setNumber(version, last + 1);
-    return last + 1;
+    const bool stored = store([&] {
+        if (!readNewRecords()) throw write_error();
+        if (findNumber(version)) return;
+        // The largest of all: another renderer changes the last one in place.
+        uint32_t last = 0;
+        for (const auto& [key, number] : numbers_) last = std::max(last, number.value);
+        setNumber(lastShortIdentifier, last + 1);
+        setNumber(version, last + 1);
+    });
+    if (!stored) {
+        uint32_t number = unstoredNumber(version);
+        while (std::ranges::any_of(numbers_, [&](const auto& entry) { return entry.second.value == number; }))
+            number = unstoredNumber(number + 1);
+        numbers_[version] = {number, 0};
+    }
+    return findNumber(version)->value;
 }
 
 void CDBCustom::setNumber(uint64_t key, uint32_t value) {

@@ -14,11 +14,11 @@ class RendererDevice;
 // Kinds in use: 0 shadow depth, 1 second depth, 2 shadow receiver and the built-in effects, 3 fog depth, 4 fog volume,
 // 5 depth, 10 detailed objects, 20 image composer.
 //
-// Made before every other cache: it decides whether those of earlier runs can still be used.
+// Made before every other cache: it decides whether those of earlier runs can still be used. What cannot be stored
+// lasts as long as the object.
 class CDBCustom {
 public:
-    using InitError = CacheFiles::InitError;
-
+    // Throws CacheFiles::InitError when no cache may be used.
     CDBCustom(const RendererDevice& device, IVfs& vfs);
 
     // Null without one. A value stays where it is for as long as nobody replaces it.
@@ -45,12 +45,17 @@ private:
         uint32_t offset;  // in the data file
     };
 
+    bool open(IVfs& vfs);
+    // Within a lock of the files. False when something could not be written.
+    bool store(const std::function<void()>& write);
     bool readNewRecords();
     const Number* findNumber(uint64_t key) const;
     void setNumber(uint64_t key, uint32_t value);
     uint32_t append(std::string_view value, std::string_view record);  // within a lock; gives the value's place
 
+    const RendererDevice& device_;
     std::unique_ptr<CacheFiles> files_;
+    bool stores_ = false;
     uint32_t dataSize_ = 0;  // of the values that have a record
     std::unordered_map<uint32_t, Values> kinds_;
     std::unordered_map<uint64_t, Number> numbers_;

@@ -149,18 +149,20 @@ void EffectStates::restore() {
 
 CDBEffects::CDBEffects(RendererDevice& device, IVfs& vfs, const char* profile) : device_(device) {
     const std::string name = std::string("effects") + profile;
-    files_ = std::make_unique<CacheFiles>(vfs, name, false);
-    const auto lock = files_->lock();
-    if (!files_->created() && !readNewRecords()) {
-        device_.log("The cache " + name + " is damaged", LogLevel::error);
-        index_.clear();
-        entries_.clear();
-        files_ = std::make_unique<CacheFiles>(vfs, name, true);
-    }
-    device_.log(files_->created()
-                    ? "Created new database " + name
-                    : "Opened existing database " + name + " (" + std::to_string(entries_.size()) + " entries)",
-                LogLevel::information);
+    stores_ = tryFiles(device, [&] {
+        files_ = std::make_unique<CacheFiles>(vfs, name, false);
+        const auto lock = files_->lock();
+        if (!files_->created() && !readNewRecords()) {
+            device_.log("The cache " + name + " is damaged", LogLevel::error);
+            index_.clear();
+            entries_.clear();
+            files_ = std::make_unique<CacheFiles>(vfs, name, true);
+        }
+        device_.log(files_->created()
+                        ? "Created new database " + name
+                        : "Opened existing database " + name + " (" + std::to_string(entries_.size()) + " entries)",
+                    LogLevel::information);
+    });
 }
 
 // A record of the header file: uint32_t offset of the value, and the compressed key with its length in front. A value
@@ -185,15 +187,17 @@ bool CDBEffects::readNewRecords() {
 }
 
 // Of several records with one key the last one counts.
-void CDBEffects::insert(std::string key, uint32_t offset, uint32_t size) {
+CDBEffects::Entry& CDBEffects::insert(std::string key, uint32_t offset, uint32_t size) {
     if (const auto found = index_.find(key); found != index_.end()) {
         found->second->offset = offset;
         found->second->size = size;
+        found->second->unstored.clear();
         loaded_.remove(found->second);
-        return;
+        return *found->second;
     }
     Entry& entry = entries_.emplace_back(std::move(key), offset, size);
     index_[entry.key] = &entry;
+    return entry;
 }
 
 std::shared_ptr<const DBEffectData> CDBEffects::find(std::string_view key) {
@@ -204,8 +208,8 @@ std::shared_ptr<const DBEffectData> CDBEffects::find(std::string_view key) {
 std::shared_ptr<const DBEffectData> CDBEffects::read(const Entry& entry) {
     if (const auto* data = loaded_.find(&entry)) return *data;
     try {
-        auto data =
-            std::make_shared<const DBEffectData>(device_, readRecord(files_->readData(entry.offset, entry.size)));
+        const std::string value = entry.unstored.empty() ? files_->readData(entry.offset, entry.size) : entry.unstored;
+        auto data = std::make_shared<const DBEffectData>(device_, readRecord(value));
         loaded_.add(&entry, data);
         return data;
     } catch (const read_error&) {
@@ -216,15 +220,18 @@ std::shared_ptr<const DBEffectData> CDBEffects::read(const Entry& entry) {
 
 void CDBEffects::add(std::string_view key, const EffectRecord& record) {
     device_.log("New effect: " + std::string(key), LogLevel::statistics);
-    const auto lock = files_->lock();
-    if (!readNewRecords()) throw write_error();
-    const uint32_t offset = files_->dataSize();
-    const std::string value = writeRecord(record);
-    CByteBuffer header;
-    header.writeValue<uint32_t>(offset);
-    header.writeString(compress(key));
-    files_->add(offset, value, header.bytes);
-    insert(std::string(key), offset, static_cast<uint32_t>(value.size()));
+    std::string value = writeRecord(record);
+    stores_ = stores_ && tryFiles(device_, [&] {
+                  const auto lock = files_->lock();
+                  if (!readNewRecords()) throw write_error();
+                  const uint32_t offset = files_->dataSize();
+                  CByteBuffer header;
+                  header.writeValue<uint32_t>(offset);
+                  header.writeString(compress(key));
+                  files_->add(offset, value, header.bytes);
+                  insert(std::string(key), offset, static_cast<uint32_t>(value.size()));
+              });
+    if (!stores_) insert(std::string(key), 0, 0).unstored = std::move(value);
 }
 
 // For tools

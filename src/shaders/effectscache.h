@@ -64,11 +64,10 @@ struct DBEffectData {
     const EffectStates states;
 };
 
-// The generated passes of all effects at one effects profile, by their keys.
+// The generated passes of all effects at one effects profile, by their keys. Those that cannot be stored last as long
+// as the object.
 class CDBEffects {
 public:
-    using InitError = CacheFiles::InitError;
-
     // The name is the profile's short one.
     CDBEffects(RendererDevice& device, IVfs& vfs, const char* profile);
 
@@ -83,16 +82,18 @@ private:
         std::string key;
         uint32_t offset;
         uint32_t size;
+        std::string unstored = {};  // the value, when it is not in the file
     };
     class CEnumerator;
     class CEnumEntry;
 
     bool readNewRecords();
-    void insert(std::string key, uint32_t offset, uint32_t size);
+    Entry& insert(std::string key, uint32_t offset, uint32_t size);
     std::shared_ptr<const DBEffectData> read(const Entry& entry);
 
     RendererDevice& device_;
     std::unique_ptr<CacheFiles> files_;
+    bool stores_ = false;
     std::deque<Entry> entries_;
     std::unordered_map<std::string_view, Entry*> index_;
     RecentlyUsed<const Entry*, std::shared_ptr<const DBEffectData>> loaded_{200};

@@ -1,8 +1,8 @@
 #include "shaders/shaderdatabase.h"
 
-#include "foundation/errors.h"
 #include "foundation/hashes.h"
 #include "foundation/text.h"
+#include "shaders/cachefiles.h"
 
 #include <algorithm>
 #include <cstring>
@@ -33,16 +33,6 @@ bool isWholeShader(std::span<const DWORD> code, ShaderStage stage) {
     }
     return false;
 }
-
-struct Digest {
-    explicit Digest(std::span<const DWORD> code) {
-        const MD5Digest digest = computeMD5(code.data(), code.size_bytes());
-        std::memcpy(&low, digest.data(), 8);
-        std::memcpy(&high, digest.data() + 8, 8);
-    }
-
-    int64_t low, high;
-};
 
 class CEnumerator final : public IDBShaderEnum {
 public:
@@ -88,13 +78,23 @@ struct Traits<IDirect3DPixelShader9> {
 
 // The database
 
+struct ShaderDatabase::Digest {
+    explicit Digest(std::span<const DWORD> code) {
+        const MD5Digest digest = computeMD5(code.data(), code.size_bytes());
+        std::memcpy(&low, digest.data(), 8);
+        std::memcpy(&high, digest.data() + 8, 8);
+    }
+
+    int64_t low, high;
+};
+
 ShaderDatabase::ShaderDatabase(const RendererDevice& device, IVfs& vfs, IDatabaseService& databases, ShaderStage stage,
                                std::string level)
-    : device_(device), stage_(stage), level_(std::move(level)) {
+    : device_(device), vfs_(vfs), databases_(databases), stage_(stage), level_(std::move(level)) {
     const WText path = u"cache/" + latin1ToWide(name()) + u".db";
-    WText nativePath;
-    CSafeStringW nativePathHolder(nativePath);
-    if (vfs.getNativePath(path.c_str(), &nativePathHolder)) database_.reset(databases.openDatabase(nativePath.c_str()));
+    CSafeStringW nativePathHolder(nativePath_);
+    const bool located = vfs.getNativePath(path.c_str(), &nativePathHolder);
+    if (located) database_.reset(databases.openDatabase(nativePath_.c_str()));
 
     int64_t count = 0;
     const bool usable = database_ &&
@@ -103,7 +103,13 @@ ShaderDatabase::ShaderDatabase(const RendererDevice& device, IVfs& vfs, IDatabas
                             "hash2 INTEGER, data BLOB)") &&
                         database_->execute("CREATE INDEX IF NOT EXISTS hash ON data (hash1,hash2)") &&
                         database_->queryInteger("SELECT COUNT(*) FROM data", &count);
-    if (!usable) throw InitError("can't open database " + name());
+    if (!usable) {
+        if (located && databases.isDatabaseDamaged(nativePath_.c_str()))
+            throw InitError("can't open database " + name());
+        device_.log("Can't open database " + name() + ": its shaders are kept in memory", LogLevel::error);
+        database_.reset();
+        return;
+    }
     device_.log("Opened database " + name() + " (" + std::to_string(count) + " entries)", LogLevel::information);
 
     findById_ = prepare("SELECT data,hash1,hash2 FROM data WHERE id=? LIMIT 1");
@@ -116,35 +122,55 @@ std::string ShaderDatabase::name() const {
 }
 
 ReleasePtr<IDatabaseStatement> ShaderDatabase::prepare(const char* sql) const {
-    ReleasePtr<IDatabaseStatement> statement(database_->prepare(sql));
+    ReleasePtr<IDatabaseStatement> statement(database_ ? database_->prepare(sql) : nullptr);
     if (!statement) throw InitError("can't open database " + name());
     return statement;
 }
 
 uint32_t ShaderDatabase::findOrAddCode(std::span<const DWORD> code) {
     const Digest digest(code);
+    if (const uint32_t id = findStored(code, digest)) return id;
+    if (const uint32_t id = store(code, digest)) return id;
+    for (uint32_t id = unstoredNumber(digest.low);; id = unstoredNumber(id + 1)) {
+        std::vector<DWORD>& kept = unstored_[id];
+        if (kept.empty()) kept.assign(code.begin(), code.end());
+        if (std::ranges::equal(kept, code)) return id;
+    }
+}
+
+uint32_t ShaderDatabase::findStored(std::span<const DWORD> code, const Digest& digest) {
+    if (!findByDigest_) return 0;
     findByDigest_->bindInt64(1, digest.low);
     findByDigest_->bindInt64(2, digest.high);
-    {
-        const ReleasePtr<IDatabaseCursor> row(findByDigest_->query());
-        std::string stored;
-        while (row->next()) {
-            CSafeString holder(stored);
-            row->getBytes(1, &holder);
-            if (stored.size() == code.size_bytes() && std::memcmp(stored.data(), code.data(), stored.size()) == 0)
-                return static_cast<uint32_t>(row->getInteger(0));
-        }
+    const ReleasePtr<IDatabaseCursor> row(findByDigest_->query());
+    std::string stored;
+    while (row->next()) {
+        CSafeString holder(stored);
+        row->getBytes(1, &holder);
+        if (stored.size() == code.size_bytes() && std::memcmp(stored.data(), code.data(), stored.size()) == 0)
+            return static_cast<uint32_t>(row->getInteger(0));
     }
+    return 0;
+}
+
+uint32_t ShaderDatabase::store(std::span<const DWORD> code, const Digest& digest) {
+    if (!insert_) return 0;
     int64_t id = 0;
     const bool stored = insert_->bindNull(1) && insert_->bindInt64(2, digest.low) &&
                         insert_->bindInt64(3, digest.high) &&
                         insert_->bindBlob(4, code.data(), static_cast<uint32_t>(code.size_bytes())) &&
                         insert_->execute() && database_->queryInteger("SELECT last_insert_rowid()", &id);
-    if (!stored) throw write_error();
-    return static_cast<uint32_t>(id);
+    if (stored) return static_cast<uint32_t>(id);
+    // Each further try might wait for whoever has locked the file.
+    device_.log("Can't write to database " + name() + ": new shaders are kept in memory", LogLevel::error);
+    insert_.reset();
+    if (databases_.isDatabaseDamaged(nativePath_.c_str())) giveUpCaches(vfs_);
+    return 0;
 }
 
 std::vector<DWORD> ShaderDatabase::readCode(uint32_t id) {
+    if (const auto kept = unstored_.find(id); kept != unstored_.end()) return kept->second;
+    if (!findById_) return {};
     findById_->bindInt64(1, id);
     const ReleasePtr<IDatabaseCursor> row(findById_->query());
     if (!row->next()) return {};

@@ -6,22 +6,22 @@
 #include "shaders/registerlist.h"
 
 #include <span>
+#include <unordered_map>
 
 namespace renderer {
 
 // The byte code of all shaders of one stage and level, kept across runs in a database of the host. Everybody else knows
-// a shader by its id: 1 for the first, 2 for the next.
+// a shader by its id: 1 for the first, 2 for the next. Those that cannot be stored last as long as the object.
 class ShaderDatabase {
 public:
     struct InitError : std::runtime_error {
         using runtime_error::runtime_error;
     };
 
-    // The level is the end of the file's name, "2_0" for cache/vs2_0.db.
+    // The level is the end of the file's name, "2_0" for cache/vs2_0.db. Throws InitError for a file that is damaged.
     ShaderDatabase(const RendererDevice& device, IVfs& vfs, IDatabaseService& databases, ShaderStage stage,
                    std::string level);
 
-    // Throws write_error when code that is new cannot be stored.
     uint32_t findOrAddCode(std::span<const DWORD> code);
     // Empty for an id that does not exist, and for code that is damaged.
     std::vector<DWORD> readCode(uint32_t id);
@@ -32,16 +32,26 @@ protected:
     const std::string& level() const { return level_; }
 
 private:
+    struct Digest;
+
+    // 0 without one.
+    uint32_t findStored(std::span<const DWORD> code, const Digest& digest);
+    uint32_t store(std::span<const DWORD> code, const Digest& digest);
     ReleasePtr<IDatabaseStatement> prepare(const char* sql) const;
     std::string name() const;
 
     const RendererDevice& device_;
+    IVfs& vfs_;
+    IDatabaseService& databases_;
     ShaderStage stage_;
     std::string level_;
+    WText nativePath_;
+    // All null when it cannot be opened, and the last one once something could not be stored.
     ReleasePtr<IDatabase> database_;
     ReleasePtr<IDatabaseStatement> findById_;
     ReleasePtr<IDatabaseStatement> findByDigest_;
     ReleasePtr<IDatabaseStatement> insert_;
+    std::unordered_map<uint32_t, std::vector<DWORD>> unstored_;
 };
 
 // Makes the shaders of a database on the device, and keeps those that were used last.

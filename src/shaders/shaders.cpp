@@ -1,7 +1,6 @@
 #include "shaders/shaders.h"
 
 #include "core/profile.h"
-#include "foundation/errors.h"
 #include "shaders/shadercompiler.h"
 
 #include <system.h>
@@ -22,6 +21,20 @@ auto enumerate(const RendererDevice& device, Find&& find) -> decltype(find()->en
     }
 }
 
+// Caches that find no files, and can make none, keep everything in memory.
+struct NoFiles final : IVfs {
+    void* query(uint32_t) override { return nullptr; }
+    IVfsReader* openReader(const WChar*) override { return nullptr; }
+    IVfsWriter* openWriter(const WChar*, bool) override { return nullptr; }
+    IVfsMemory* readWhole(const WChar*) override { return nullptr; }
+    IVfsStream* openStream(const WChar*, bool) override { return nullptr; }
+    IVfsMemory* openView(const WChar*) override { return nullptr; }
+    bool exists(const WChar*) override { return false; }
+    IVfsFileList* list(const WChar*, const WChar*) override { return nullptr; }
+    bool remove(const WChar*) override { return false; }
+    bool getNativePath(const WChar*, ISafeStringW*) override { return false; }
+};
+
 void assign(ISafeString* result, const std::string& text) {
     result->assign(text.data(), static_cast<uint32_t>(text.size()));
 }
@@ -31,48 +44,53 @@ void assign(ISafeString* result, const std::string& text) {
 // Opening
 
 void Shaders::openCaches(const std::function<void()>& storeFirst) {
-    // Damaged databases would keep the renderer from ever starting again, and hold nothing that cannot be made anew.
-    const auto openAnew = [&](const std::exception& error) {
+    core_.log("Loading effect databases...", LogLevel::information);
+    // Two renderers that start together must not take each other's new caches for damaged ones.
+    const auto lock = lockCaches(core_.vfs());
+    try {
+        openOrRenew();
+    } catch (const std::runtime_error& error) {
+        core_.log(std::string("The shader caches can't be used: ") + error.what(), LogLevel::error);
+        static NoFiles none;
+        cacheFiles_ = &none;
+        openAll();
+    }
+    staticShaders_ = std::make_unique<CStaticShaderDB>(core_, core_.vfs());
+    core_.log("Effect databases loaded", LogLevel::information);
+    storeFirst();
+}
+
+// Damaged caches hold nothing that cannot be made anew.
+void Shaders::openOrRenew() {
+    try {
+        openAll();
+    } catch (const ShaderDatabase::InitError& error) {
         core_.log(std::string("The shader caches are damaged: ") + error.what(), LogLevel::error);
         effectCaches_ = {};
         pixelShaders_ = {};
         vertexShaders_ = {};
         customCache_.reset();
-        removeCaches(core_.vfs());
+        removeCaches(*cacheFiles_);
         openAll();
-        storeFirst();
-    };
-    // Two renderers that start together must not take each other's new caches for damaged ones.
-    const auto lock = lockCaches(core_.vfs());
-    try {
-        openAll();
-        storeFirst();
-    } catch (const ShaderDatabase::InitError& error) {
-        openAnew(error);
-    } catch (const write_error& error) {
-        openAnew(error);
     }
 }
 
 void Shaders::openAll() {
     static constexpr const char* vertexLevels[] = {"1_1", "2_0", "3_0"};
     static constexpr const char* pixelLevels[] = {"2_0", "3_0"};
-    IVfs& vfs = core_.vfs();
-    core_.log("Loading effect databases...", LogLevel::information);
-    customCache_ = std::make_unique<CDBCustom>(core_, vfs);  // the first: it may remove the others
+    IVfs& files = *cacheFiles_;
+    customCache_ = std::make_unique<CDBCustom>(core_, files);  // the first: it may remove the others
     for (size_t i = 0; i < vertexShaders_.size(); ++i)
-        vertexShaders_[i] = std::make_unique<CDBVertexShader>(core_, vfs, core_.databases(), vertexLevels[i]);
+        vertexShaders_[i] = std::make_unique<CDBVertexShader>(core_, files, core_.databases(), vertexLevels[i]);
     for (size_t i = 0; i < pixelShaders_.size(); ++i)
-        pixelShaders_[i] = std::make_unique<CDBPixelShader>(core_, vfs, core_.databases(), pixelLevels[i]);
+        pixelShaders_[i] = std::make_unique<CDBPixelShader>(core_, files, core_.databases(), pixelLevels[i]);
     getEffectsDB(core_.getProfile().cacheIndex());
-    staticShaders_ = std::make_unique<CStaticShaderDB>(core_, vfs);
-    core_.log("Effect databases loaded", LogLevel::information);
 }
 
 CDBEffects* Shaders::getEffectsDB(uint32_t cacheIndex) {
     if (cacheIndex >= effectCaches_.size()) return nullptr;
     std::unique_ptr<CDBEffects>& cache = effectCaches_[cacheIndex];
-    if (!cache) cache = std::make_unique<CDBEffects>(core_, core_.vfs(), getAllProfiles()[cacheIndex].shortName());
+    if (!cache) cache = std::make_unique<CDBEffects>(core_, *cacheFiles_, getAllProfiles()[cacheIndex].shortName());
     return cache.get();
 }
 

@@ -16,8 +16,8 @@ public:
     // There are no caches before `openCaches`, so rooms that are made of this one use none in their constructors.
     explicit Shaders(Core& core) : core_(core) {}
 
-    // Caches that are damaged are made anew. That one takes nothing shows only when `storeFirst` stores the first
-    // shaders.
+    // Caches that are damaged are made anew. `storeFirst` makes the first shaders. What cannot be stored, for a disk
+    // that is full or a file that is locked, is kept in memory.
     void openCaches(const std::function<void()>& storeFirst);
 
     Core& core() const { return core_; }
@@ -40,11 +40,13 @@ public:
     void logStatistics() const;
 
 private:
+    void openOrRenew();
     void openAll();
     // By the numbers of `createShaderEnumerator`; null for one that does not exist.
     ShaderDatabase* shaderDatabase(uint32_t kind);
 
     Core& core_;
+    IVfs* cacheFiles_ = &core_.vfs();
     std::unique_ptr<CDBCustom> customCache_;
     std::array<std::unique_ptr<CDBVertexShader>, 3> vertexShaders_;
     std::array<std::unique_ptr<CDBPixelShader>, 2> pixelShaders_;

@@ -91,3 +91,13 @@ TEST_F(HostDatabase, TellsWhatFailed) {
     EXPECT_TRUE(logger.contains("UNIQUE constraint failed"));
     EXPECT_FALSE(owned(host::openDatabase(u"/no/such/folder/x.db", nullptr)));
 }
+
+TEST_F(HostDatabase, TellsDamageFromALock) {
+    {
+        const auto database = open();
+        ASSERT_TRUE(database->execute("PRAGMA locking_mode=EXCLUSIVE; CREATE TABLE data (id)"));
+        EXPECT_FALSE(host::isDatabaseDamaged(path.u16string().c_str()));
+    }
+    std::ofstream(path, std::ios::binary) << std::string(5000, 'x');
+    EXPECT_TRUE(host::isDatabaseDamaged(path.u16string().c_str()));
+}

@@ -1,6 +1,6 @@
-#include "testhost.h"
-
+#include "fulldisk.h"
 #include "norvane/shaders.h"
+#include "testhost.h"
 
 #include <gtest/gtest.h>
 #include <sys/wait.h>
@@ -186,6 +186,25 @@ TEST(Renderer, StartsWithDamagedShaderCaches) {
             << "it can be opened, but takes nothing";
     }
     start();
+}
+
+// Everything that was stored before is still there when there is room again.
+TEST(Renderer, StartsOnAFullDisk) {
+    TestHost host;
+    const auto madeShaders = [&] {
+        const auto before = static_cast<std::ptrdiff_t>(host.logger.lines().size());
+        EXPECT_TRUE(host.createRenderer()) << host.failure();
+        return std::any_of(host.logger.lines().begin() + before, host.logger.lines().end(),
+                           [](const auto& line) { return line.text.starts_with("New image composer shader: "); });
+    };
+    const auto madeShadersWithoutSpace = [&] {
+        const FullDisk disk(0);
+        return madeShaders();
+    };
+    EXPECT_TRUE(madeShadersWithoutSpace());
+    EXPECT_TRUE(madeShaders());
+    EXPECT_FALSE(madeShadersWithoutSpace()) << "they can still be read";
+    EXPECT_FALSE(madeShaders());
 }
 
 // Each of two that start together would take the other's new caches for damaged ones, and remove them. A cache that is

@@ -1,5 +1,5 @@
 #include "damage.h"
-#include "foundation/errors.h"
+#include "fulldisk.h"
 #include "shaders/customcache.h"
 #include "shaders/effectscache.h"
 #include "testdevice.h"
@@ -160,22 +160,52 @@ TEST_F(CustomCache, StartsAllCachesAnewWhenOneOfThemIsLost) {
     }
 }
 
-TEST_F(CustomCache, ReportsWhatItCannotOpen) {
-    const auto failure = [&]() -> std::string {
-        try {
-            openCustom();
-            return {};
-        } catch (const CDBCustom::InitError& error) {
-            return error.what();
-        }
+TEST_F(CustomCache, WorksWithoutItsFiles) {
+    const auto check = [&](const std::string& reason) {
+        CDBCustom cache = openCustom();
+        EXPECT_TRUE(device.logged().contains("New shaders can't be stored: " + reason));
+        cache.addEntry(1, "key", "value");
+        ASSERT_TRUE(cache.find(1, "key"));
+        EXPECT_EQ(*cache.find(1, "key"), "value");
     };
-    EXPECT_EQ(failure(), "");
+    openCustom();
     std::filesystem::remove(host.folder / "cache/custom.dat");
     std::filesystem::create_directory(host.folder / "cache/custom.dat");
-    EXPECT_EQ(failure(), "can't open database custom data file");
+    check("can't open database custom data file");
+    EXPECT_EQ(host.read("cache/vs1_1.db"), "new") << "the other caches are sound";
     std::filesystem::remove_all(host.folder / "cache");
     host.write("cache", "a file in place of the folder");
-    EXPECT_EQ(failure(), "can't create database custom header file");
+    EXPECT_NO_THROW(CDBCustom(device, host.vfs));
+    EXPECT_TRUE(device.logged().contains("New shaders can't be stored: can't create database custom header file"));
+}
+
+TEST_F(CustomCache, ReadsFilesThatItMayNotWrite) {
+    openCustom().addEntry(1, "installed", "value");
+    std::filesystem::create_directory(host.folder / "user");
+    host::LayeredFileSystem installed(host.folder, host.folder / "user");
+    CDBCustom cache(device, installed);
+    ASSERT_TRUE(cache.find(1, "installed"));
+    EXPECT_EQ(*cache.find(1, "installed"), "value");
+    cache.addEntry(1, "new", "value");
+    EXPECT_TRUE(cache.find(1, "new"));
+    EXPECT_FALSE(openCustom().find(1, "new"));
+}
+
+// Its numbers go into the keys of other caches, which may still take them.
+TEST_F(CustomCache, GivesNumbersOfTheirOwnToVersionsThatItCannotStore) {
+    uint32_t unstored = 0;
+    {
+        CDBCustom cache = openCustom();
+        EXPECT_EQ(cache.getShortIdentifier(1000), 1u);
+        const FullDisk disk(0);
+        unstored = cache.getShortIdentifier(2000);
+        EXPECT_NE(cache.getShortIdentifier(3000), unstored);
+        EXPECT_EQ(cache.getShortIdentifier(2000), unstored);
+        EXPECT_EQ(cache.getShortIdentifier(1000), 1u);
+    }
+    CDBCustom cache = openCustom();
+    for (uint64_t version = 3000; version < 3010; ++version) EXPECT_NE(cache.getShortIdentifier(version), unstored);
+    EXPECT_EQ(cache.getShortIdentifier(1000), 1u);
 }
 
 TEST_F(EffectsCache, KeepsPassesAcrossRuns) {
@@ -207,6 +237,23 @@ TEST_F(EffectsCache, KeepsPassesAcrossRuns) {
     EXPECT_EQ(record.pixelShaderKind, 4u);
     EXPECT_EQ(record.stateCount, 5u);
     EXPECT_EQ(record.programSize, 7u);
+}
+
+TEST_F(EffectsCache, KeepsInMemoryWhatItCannotStore) {
+    openEffects().add("1", makeRecord("stored"));
+    {
+        CDBEffects cache = openEffects();
+        const FullDisk disk(0);
+        cache.add("2", makeRecord("unstored"));
+        cache.add("1", makeRecord("better"));
+        for (const auto& [key, program] : {std::pair("1", "better"), {"2", "unstored"}}) {
+            ASSERT_TRUE(cache.find(key)) << key;
+            EXPECT_EQ(cache.find(key)->record.program, program);
+        }
+    }
+    CDBEffects cache = openEffects();
+    EXPECT_EQ(cache.find("1")->record.program, "stored");
+    EXPECT_FALSE(cache.find("2"));
 }
 
 TEST_F(EffectsCache, IsSharedByTwoRenderers) {

@@ -1,6 +1,5 @@
 #include "shaders/shaderdatabase.h"
 
-#include "foundation/errors.h"
 #include "foundation/hashes.h"
 #include "testdevice.h"
 #include "testfolderhost.h"
@@ -144,7 +143,7 @@ TEST_F(ShaderDatabases, RecoverVideoMemory) {
     EXPECT_TRUE(shaders.addShader(pixelShader(1), nullptr));
 }
 
-TEST_F(ShaderDatabases, ReportWhatTheyCannotOpenOrStore) {
+TEST_F(ShaderDatabases, ReportDamage) {
     host.write("cache/ps2_0.db",
                "This is no database, and long enough that nobody takes it for one. "
                "This is no database, and long enough that nobody takes it for one.");
@@ -154,9 +153,48 @@ TEST_F(ShaderDatabases, ReportWhatTheyCannotOpenOrStore) {
     } catch (const ShaderDatabase::InitError& error) {
         EXPECT_STREQ(error.what(), "can't open database ps2_0");
     }
-    CDBVertexShader shaders(device, host.vfs, host.services, "1_1");
+}
+
+// Only the first writing finds this page damaged.
+TEST_F(ShaderDatabases, MakeTheNextStartRemoveWhatIsDamagedInside) {
+    openPixelShaders().findOrAddCode(pixelShader(1));
+    std::string file = host.read("cache/ps2_0.db");
+    std::fill_n(file.begin() + 4096, 64, '\xFF');
+    host.write("cache/ps2_0.db", file);
+    host.write("cache/version", "1");
+    EXPECT_TRUE(openPixelShaders().addShader(pixelShader(2), nullptr));
+    EXPECT_FALSE(std::filesystem::exists(host.folder / "cache/version"));
+}
+
+// A record that names such a shader may be stored all the same, and must not lead to another one in the next run.
+TEST_F(ShaderDatabases, KeepInMemoryWhatTheyCannotStore) {
+    const auto use = [&] {
+        uint32_t first = 0, second = 0, again = 0;
+        CDBPixelShader shaders = openPixelShaders();
+        const auto shader = shaders.addShader(pixelShader(1), &first);
+        EXPECT_TRUE(shader);
+        shaders.addShader(pixelShader(2), &second);
+        EXPECT_NE(first, second);
+        EXPECT_EQ(shaders.addShader(pixelShader(1), &again), shader);
+        EXPECT_EQ(again, first);
+        EXPECT_EQ(shaders.getShader(first), shader);
+        EXPECT_EQ(shaders.readCode(second), pixelShader(2));
+        return first;
+    };
+    std::filesystem::create_directory(host.folder / "cache/ps2_0.db");
+    const uint32_t unstored = use();
+    EXPECT_TRUE(device.logged().contains("Can't open database ps2_0: its shaders are kept in memory"));
+    std::filesystem::remove(host.folder / "cache/ps2_0.db");
+
+    CDBPixelShader(device, host.vfs, host.services, "2_0");
     const ReleasePtr<IDatabase> database(
-        host.services.openDatabase((host.folder / "cache/vs1_1.db").u16string().c_str()));
+        host.services.openDatabase((host.folder / "cache/ps2_0.db").u16string().c_str()));
     database->execute("CREATE TRIGGER full BEFORE INSERT ON data BEGIN SELECT RAISE(FAIL, 'disk full'); END");
-    EXPECT_THROW(shaders.findOrAddCode(assemble("vs_1_1\ndcl_position v0\nmov oPos, v0")), write_error);
+    EXPECT_EQ(use(), unstored);
+    EXPECT_TRUE(device.logged().contains("Can't write to database ps2_0: new shaders are kept in memory"));
+
+    database->execute("DROP TRIGGER full");
+    CDBPixelShader shaders = openPixelShaders();
+    for (int i = 2; i < 5; ++i) shaders.addShader(pixelShader(i), nullptr);
+    EXPECT_FALSE(shaders.getShader(unstored));
 }
