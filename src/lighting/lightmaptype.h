@@ -14,7 +14,6 @@
 namespace renderer {
 
 class CFaceLighting;
-class CLightmapObject;
 struct TexelLighting;
 
 // One of the quantities of baked light that an effect samples.
@@ -75,16 +74,28 @@ struct TexelLighting {
 };
 static_assert(sizeof(TexelLighting) == 39 * sizeof(float));
 
-// The value of a vertex for a type.
+// The object whose light is baked, as far as conversions ask it. `u` and `v` weigh the first and the second corner of a
+// face.
+struct ILightmapSurface {
+    virtual const CMatrix& placement() const = 0;
+    virtual CVector3 getNormal(uint32_t face, float u, float v) const = 0;
+    virtual CVector3 getTangent(uint32_t stream, uint32_t face, float u, float v) const = 0;
+    virtual CVector3 getBinormal(uint32_t stream, uint32_t face, float u, float v) const = 0;
+
+protected:
+    ~ILightmapSurface() = default;
+};
+
+// The value of a vertex for a type. `w` is 1, or 0 for a direction where no light arrives.
 CVector4 rasterizeLightmapTexels(const TexelLighting& texel, const LightmapType& type,
-                                 const LightmapType::ITexelInfo& vertex, const CLightmapObject& object);
+                                 const LightmapType::ITexelInfo& vertex, const CMatrix& placement);
 
 // Stored colours, as A8R8G8B8: without an exponent, and with one in alpha.
 uint32_t convertLightmapTexel(const CVector3& value, const LightmapType& type);
 uint32_t packSharedExponentColor(const ColorRGB& value, bool biased);
 
 // The picture of one face; without texels when the face has no light that is worth a place.
-ColorGrid convertTexels(const LightmapType& type, CFaceLighting& face, const CLightmapObject& object,
+ColorGrid convertTexels(const LightmapType& type, CFaceLighting& face, const ILightmapSurface& surface,
                         uint32_t faceIndex);
 
 // A lightmap with its smaller versions.
