@@ -4,6 +4,7 @@
 #include "foundation/xmlparser.h"
 #include "host/logger.h"
 #include "host/owned.h"
+#include "lighting/lighting.h"
 #include "overlay/overlay.h"
 #include "testfolderhost.h"
 #include "textures/textures.h"
@@ -48,6 +49,7 @@ struct TestRooms {
     renderer::Shaders shaders{core};
     renderer::Textures textures{core, shaders, configuration};
     renderer::Overlay overlay{core, textures};
+    renderer::Lighting lighting;
 
 private:
     static TestFolderHost::Files filesOf(const Settings& settings) {

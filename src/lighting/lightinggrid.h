@@ -63,6 +63,7 @@ public:
     const CVector3& cellSize() const { return cellSize_; }
     const std::array<uint32_t, 3>& cellCounts() const { return cellCounts_; }
 
+    std::span<const Node> nodes() const { return nodes_; }
     const Leaf& leaf(uint32_t index) const { return leaves_[index]; }
     template <typename Visit>
     void forEachLight(const Leaf& leaf, Visit&& visit) const;  // visit(LeafLight)
@@ -80,6 +81,11 @@ public:
 private:
     template <typename Visit>
     static void walk(std::span<const Node> nodes, uint32_t index, const CellRange& range, Visit& visit);
+
+    // A list in the pool: the number of its lights, the entries, and a byte for the share of each where the reference
+    // says so. An entry is the light's index and its mask.
+    static constexpr uint32_t listHasShares = 0x80000000, lightCountSize = 2, lightEntrySize = 3;
+    void checkLightLists() const;
 
     std::vector<uint32_t> lights_;
     CVector3 origin_, cellSize_;
@@ -112,14 +118,13 @@ LightingGridGroupQuery queryLightingGridGroupObb(const CLightingGrid& grid, uint
 
 template <typename Visit>
 void CLightingGrid::forEachLight(const Leaf& leaf, Visit&& visit) const {
-    constexpr uint32_t hasShares = 0x80000000, entrySize = 3;
-    const uint8_t* const list = lightLists_.data() + (leaf.lightList & ~hasShares);
+    const uint8_t* const list = lightLists_.data() + (leaf.lightList & ~listHasShares);
     const uint32_t count = list[0] | list[1] << 8;
-    const uint8_t* const entries = list + 2;
-    const uint8_t* const shares = entries + count * entrySize;
+    const uint8_t* const entries = list + lightCountSize;
+    const uint8_t* const shares = entries + count * lightEntrySize;
     for (uint32_t i = 0; i < count; ++i) {
-        const uint8_t* const entry = entries + i * entrySize;
-        const float share = leaf.lightList & hasShares ? static_cast<float>(shares[i]) / 32 : 1;
+        const uint8_t* const entry = entries + i * lightEntrySize;
+        const float share = leaf.lightList & listHasShares ? static_cast<float>(shares[i]) / 32 : 1;
         visit(LeafLight{static_cast<uint32_t>(entry[0] | entry[1] << 8), entry[2], share});
     }
 }

@@ -112,9 +112,8 @@ IFont* CRenderer::createWindowsFont(const char* face, uint32_t size, bool bold, 
 
 // Lighting
 
-constexpr const char* baking = "light baking is";
-ILightingGrid* CRenderer::loadLightingGrid(IReadStream*, IErrorSink* sink) { return absent(core_, baking, sink); }
-ILightmapBuilder* CRenderer::createLightmapBuilder() { return absent(core_, baking); }
+ILightingGrid* CRenderer::loadLightingGrid(IReadStream* stream, IErrorSink* sink) { return orReport(sink, [&] { return lighting_.loadLightingGrid(*stream); }); }
+ILightmapBuilder* CRenderer::createLightmapBuilder() { return absent(core_, "light baking is"); }
 
 // Effects
 

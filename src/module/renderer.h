@@ -1,5 +1,6 @@
 #pragma once
 
+#include "lighting/lighting.h"
 #include "overlay/overlay.h"
 #include "textures/textures.h"
 
@@ -147,6 +148,7 @@ private:
     Shaders shaders_{core_};
     Textures textures_;
     Overlay overlay_{core_, textures_};
+    Lighting lighting_;
 };
 
 }  // namespace renderer
