@@ -8,8 +8,6 @@ namespace renderer {
 namespace {
 
 // By the codes that stand for them in keys.
-constexpr const char* fogNames[] = {"none", "ranged linear", "ranged exponential", "height linear",
-                                    "height exponential"};
 constexpr const char* transformationNames[] = {"biased", "bones"};
 constexpr const char* renderTypeNames[] = {"normal", "projection"};
 constexpr const char* specialPassNames[] = {"Render to R-Buffer", "Render without color"};

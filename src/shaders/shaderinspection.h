@@ -7,6 +7,10 @@
 
 namespace renderer {
 
+// The types of fog, by the codes that stand for them in keys.
+inline constexpr const char* fogNames[] = {"none", "ranged linear", "ranged exponential", "height linear",
+                                           "height exponential"};
+
 // What a description of shaders needs of the effect library.
 struct EffectNames {
     struct Effect {
