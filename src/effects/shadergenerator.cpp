@@ -385,6 +385,45 @@ std::string PassWriter::writeVertexMain(const CInterpolatorPacker& packer) const
     return text + "return result;\n";
 }
 
+// Leaves the packer as the pixel shader wants it.
+bool compilePixelShader(const PassWriter& writer, const CProfile& profile, CInterpolatorPacker& packer,
+                        GeneratedPass& pass, bool throwErrors) {
+    using Mode = CInterpolatorPacker::Mode;
+
+    const std::string text = writer.writePixelText();
+    if (!pass.pixelShader.compileForMaxPixelProfile(writer.writePixelInputs(packer) + text, throwErrors)) return false;
+    packer.dropUnread(pass.pixelShader);
+
+    const auto fits = [&](Mode mode, unsigned skip) {
+        if (!packer.pack(mode)) return false;
+        pass.pixelText = writer.writePixelInputs(packer) + text;
+        const auto chosen = pass.pixelShader.choosePixelProfile(pass.pixelText, profile, skip);
+        if (chosen) pass.pixelProfile = *chosen;
+        return chosen.has_value();
+    };
+    const bool allows3 = profile.allowsPS30();
+    if (allows3 && fits(Mode::model3, CShaderCompiler::skipPS2x)) return true;
+    if (fits(Mode::model2, CShaderCompiler::skipPS30)) return true;
+    if (throwErrors) {
+        packer.pack(allows3 ? Mode::model3 : Mode::model2);
+        pass.pixelShader.compileOrThrow(writer.writePixelInputs(packer) + text,
+                                        allows3 ? "ps_3_0" : profile.pixelProfile2x());
+    }
+    return false;
+}
+
+// Both shaders must be of one model.
+bool compileVertexShader(const PassWriter& writer, const CProfile& profile, const CInterpolatorPacker& packer,
+                         GeneratedPass& pass, bool throwErrors) {
+    const bool isModel3 = std::string_view(pass.pixelProfile.name) == "ps_3_0";
+    const unsigned otherModel = isModel3 ? CShaderCompiler::skipVS2x : CShaderCompiler::skipVS30;
+    const std::string text = writer.writeVertexText(packer);
+    const auto chosen = pass.vertexShader.chooseVertexProfile(text, profile, CShaderCompiler::skipVS11 | otherModel);
+    if (chosen) pass.vertexProfile = *chosen;
+    if (!chosen && throwErrors) pass.vertexShader.compileOrThrow(text, isModel3 ? "vs_3_0" : profile.vertexProfile2x());
+    return chosen.has_value();
+}
+
 }  // namespace
 
 std::optional<GeneratedPass> generatePass(const RendererDevice& device, IVfs& vfs, const ShaderVariant& variant,
@@ -399,42 +438,14 @@ std::optional<GeneratedPass> generatePass(const RendererDevice& device, IVfs& vf
     CShaderCompiler compiler(device, vfs);
     if (variant.profile.variant() != CProfile::plain) compiler.addMacro("hdr_enabled", "1");
     GeneratedPass result = {compiler, compiler, {}, {}, {}, {}, {}};
-
-    const std::string text = writer.writePixelText();
-    CInterpolatorPacker packer(writer.context().counts());
-    if (!result.pixelShader.compileForMaxPixelProfile(writer.writePixelInputs(packer) + text, throwErrors)) return {};
-    packer.dropUnread(result.pixelShader);
-
-    using Mode = CInterpolatorPacker::Mode;
-    const bool allows3 = variant.profile.allowsPS30();
-    const auto choosePixelProfile = [&](Mode mode, unsigned skip) {
-        if (!packer.pack(mode)) return false;
-        result.pixelText = writer.writePixelInputs(packer) + text;
-        const auto chosen = result.pixelShader.choosePixelProfile(result.pixelText, variant.profile, skip);
-        if (chosen) result.pixelProfile = *chosen;
-        return chosen.has_value();
-    };
-    const bool is3 = allows3 && choosePixelProfile(Mode::model3, CShaderCompiler::skipPS2x);
-    if (!is3 && !choosePixelProfile(Mode::model2, CShaderCompiler::skipPS30)) {
-        if (!throwErrors) return {};
-        packer.pack(allows3 ? Mode::model3 : Mode::model2);
-        result.pixelShader.compileOrThrow(writer.writePixelInputs(packer) + text,
-                                          allows3 ? "ps_3_0" : variant.profile.pixelProfile2x());
+    const CShaderGenContext& context = writer.context();
+    CInterpolatorPacker packer(context.counts());
+    if (!compilePixelShader(writer, variant.profile, packer, result, throwErrors) ||
+        !compileVertexShader(writer, variant.profile, packer, result, throwErrors))
         return {};
-    }
 
-    const std::string vertexText = writer.writeVertexText(packer);
-    const unsigned skip = CShaderCompiler::skipVS11 | (is3 ? CShaderCompiler::skipVS2x : CShaderCompiler::skipVS30);
-    const auto chosen = result.vertexShader.chooseVertexProfile(vertexText, variant.profile, skip);
-    if (!chosen) {
-        if (throwErrors)
-            result.vertexShader.compileOrThrow(vertexText, is3 ? "vs_3_0" : variant.profile.vertexProfile2x());
-        return {};
-    }
-    result.vertexProfile = *chosen;
-    for (uint32_t i = 0; i < variant.textureCount; ++i) result.textureUses.push_back(writer.context().textureUse(i));
-    const auto projections = writer.context().projections();
-    result.projections.assign(projections.begin(), projections.end());
+    for (uint32_t i = 0; i < variant.textureCount; ++i) result.textureUses.push_back(context.textureUse(i));
+    result.projections.assign(context.projections().begin(), context.projections().end());
     return result;
 }
 

@@ -77,8 +77,9 @@ struct GeneratedPass {
     std::vector<uint32_t> projections;  // entries behind the samplers "SceneRender0" and so on
 };
 
-// Writes the shaders of one pass and compiles them. None when they don't fit the profile: then fewer lights may. With
-// `throwErrors` it throws CShaderCompiler::CompileError instead, for people who look for the cause.
+// Writes the shaders of one pass and compiles them. None when a node cannot be had, or when they don't fit the profile:
+// then fewer lights may. With `throwErrors` the latter throws CShaderCompiler::CompileError, for people who look for
+// the cause.
 std::optional<GeneratedPass> generatePass(const RendererDevice& device, IVfs& vfs, const ShaderVariant& variant,
                                           const ShaderOutput& output, const CPassDesc& pass, bool throwErrors = false);
 

@@ -1,5 +1,6 @@
 #include "effects/shadergenerator.h"
 
+#include "core/internalresources.h"
 #include "effects/fogproviders.h"
 #include "picture.h"
 #include "testdevice.h"
@@ -116,6 +117,7 @@ struct ShaderGenerator : testing::Test {
     struct Vertex {
         CVector3 position;
         CVector4 normal;
+        CVector4 texcoord;  // all of them
     };
 
     std::optional<GeneratedPass> generate(const ShaderVariant& variant, const ShaderOutput& output,
@@ -132,9 +134,13 @@ struct ShaderGenerator : testing::Test {
         constexpr D3DVERTEXELEMENT9 elements[] = {
             {0, 0, D3DDECLTYPE_FLOAT3, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_POSITION, 0},
             {0, 12, D3DDECLTYPE_FLOAT4, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_NORMAL, 0},
+            {0, 28, D3DDECLTYPE_FLOAT4, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_TEXCOORD, 0},
+            {0, 28, D3DDECLTYPE_FLOAT4, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_TEXCOORD, 1},
             D3DDECL_END()};
         constexpr CVector4 normal = {0.5f, 0.5f, 0, 0};
-        constexpr Vertex vertices[] = {{{-1, 3, 0}, normal}, {{3, -1, 0}, normal}, {{-1, -1, 0}, normal}};
+        constexpr CVector4 texcoord = {0.125f, 0.125f, 0.125f, 0};
+        constexpr Vertex vertices[] = {
+            {{-1, 3, 0}, normal, texcoord}, {{3, -1, 0}, normal, texcoord}, {{-1, -1, 0}, normal, texcoord}};
         constants["FullTransform"] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
         constants["WorldTransform"] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}};
 
@@ -162,6 +168,8 @@ struct ShaderGenerator : testing::Test {
         device9.SetVertexDeclaration(declaration.get());
         device9.SetVertexShader(vertexShader.get());
         device9.SetPixelShader(pixelShader.get());
+        for (const auto& sampler : pass.pixelShader.findConstant("Texture0"))
+            device9.SetTexture(sampler.registerIndex, internals.white());
         device9.BeginScene();
         device9.DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, vertices, sizeof(Vertex));
         device9.EndScene();
@@ -170,6 +178,7 @@ struct ShaderGenerator : testing::Test {
 
     TestFolderHost host;
     TestDevice device{RendererOptions()};
+    InternalResources internals{device};
     const CFogProvider noFog{FogType::none};
     CShaderGenContext::Inputs inputs;
 };
@@ -203,6 +212,29 @@ TEST_F(ShaderGenerator, CompilesAllLightsForAllProfiles) {
                     EXPECT_EQ(std::string_view(result->vertexProfile.name).substr(0, 4),
                               variant.profile.allowsPS30() ? "vs_3" : "vs_2");
                 }
+}
+
+TEST_F(ShaderGenerator, AddsUpTheLightOfASurface) {
+    const LitGraph graph;
+    const uint32_t streams[] = {0, 1000};
+    inputs.lightInputs = std::span(lightInputs, 1);
+    const std::map<std::string, std::vector<CVector4>> lights = {
+        {"AmbientColor", {{0.25f, 0, 0, 0}}},
+        {"LightDirectionOrPosition", {{0, 0, -1, 0}, {0, 0, 1, 0}}},  // from the front, and from behind
+        {"LightColor", {{0.25f, 0.25f, 0, 0}, {1, 1, 1, 0}}},
+        {"PVLightmapColor0", {{1, 1, 1, 0}}},  // of a vertex that has a quarter
+    };
+    for (const char* const name : {"fx_2_0", "fx_3_0"}) {
+        ShaderVariant variant = variantOf(graph, name);
+        variant.streams = streams;
+        variant.textureCount = 1;
+        const LightCounts counts = {.lights = 2, .vertexLightmaps = 1};
+        const auto first = generate(variant, {.node = graph.output}, {.counts = counts});
+        const auto later = generate(variant, {.node = graph.output}, {.isFirst = false, .counts = counts});
+        ASSERT_TRUE(first && later);
+        EXPECT_EQ(draw(*first, lights), 0xFFBF8040) << name;
+        EXPECT_EQ(draw(*later, lights), 0x00808040) << name << ": without the ambient light";
+    }
 }
 
 // What nodes hand from the vertices to the pixels arrives, wherever it lies on the way.
