@@ -21,20 +21,21 @@ struct RenderKeyDesc {
     std::shared_ptr<const DBEffectData> states = nullptr;        // applied before, unset after
 };
 
-// Keys that are equal are one object. Who draws something in every frame makes its key once and keeps it.
+// Keys that are equal are one object. Who draws something in every frame makes its key once and keeps it. A key keeps
+// what it names: one with a target's texture has to go before the device can be reset.
 class RenderKey;
 using RenderKeyPtr = std::shared_ptr<const RenderKey>;
 
 class RenderKeys {
 public:
     RenderKeys();
-    ~RenderKeys();
 
     RenderKeyPtr get(const RenderKeyDesc& desc);
 
 private:
+    friend RenderKey;
     struct Tables;
-    std::unique_ptr<Tables> tables_;
+    std::shared_ptr<Tables> tables_;  // keys may outlive this object
 };
 
 // The chunks of one pass. It stays with its view from frame to frame and then takes no more memory.
