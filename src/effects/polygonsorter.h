@@ -1,5 +1,6 @@
 #pragma once
 
+#include "effects/distanceorder.h"
 #include "effects/renderchunks.h"
 
 #include <array>
@@ -17,18 +18,17 @@ public:
     void writeIndices(uint16_t* indices) const;  // three for each triangle
 
 private:
-    struct Face {
-        float distance;
-        std::array<uint16_t, 4> indices;  // a triangle ends with `noVertex`
-    };
+    using Face = std::array<uint16_t, 4>;  // a triangle ends with `noVertex`
     static constexpr uint16_t noVertex = 0xFFFF;
 
     void addTriangles(uint32_t count, const uint16_t* indices, const CVector3* centers) override;
     void addQuads(uint32_t count, const uint16_t* indices, const CVector3* centers) override;
 
+    void addFace(const Face& face, const CVector3& center);
+
     CVector3 eye_;
     std::vector<Face> faces_;
-    std::vector<uint32_t> order_;
+    std::vector<DistanceEntry> order_, scratch_;
     uint32_t triangleCount_ = 0;
 };
 
