@@ -108,8 +108,8 @@ public:
     // Same effect, same values. A texture that is not from the library equals none.
     bool equals(const CEffectParameters& other) const;
 
-    // A block of values in a file. Those whose names the effect no longer has are dropped; without an effect the bytes
-    // are kept, to be written again.
+    // A block of values in a file, read into a material that has none yet. Those whose names the effect no longer has
+    // are dropped; without an effect the bytes are kept, to be written again.
     void write(CChunkWriter& writer) const;
     void read(CChunkReader& reader);
 
@@ -168,7 +168,8 @@ public:
     // in the box matters.
     virtual void drawShadowFaces(IMaterialRenderChunkView* chunk, CViewRenderInfo& view, const CObb3D& box) = 0;
 
-    // Null as long as the object has no values of its own.
+    // Null as long as the object has no values of its own. It leads into the material, whose values therefore stay
+    // where they are: another effect needs another object.
     const ParamRemap* getRemap() const { return remap_.get(); }
 
 private:
@@ -207,6 +208,10 @@ protected:
     virtual void onLocalFloatChanged(uint32_t index) = 0;
     virtual void onLocalVectorChanged(uint32_t index) = 0;
     virtual void onLocalTextureChanged(uint32_t index) = 0;
+
+private:
+    void ensureLocalValues();
+    bool setTextureSource(uint32_t index, TextureSourcePtr source);
 };
 
 }  // namespace renderer

@@ -22,6 +22,7 @@ public:
     void update(uint32_t) override {}
     void readAlpha(uint8_t* alpha, const Rect* area) override;
     void prepare() override {}
+    CTextureBase& getTextureBase() override { return *this; }
 
     TextureSourcePtr createInstance() override;
     ComPtr<IDirect3DBaseTexture9> getBaseTexture() override;
@@ -58,6 +59,7 @@ public:
     void update(uint32_t nanoseconds) override { source_->advance(nanoseconds); }
     void prepare() override { source_->prepare(TextureKind::flat); }
     ComPtr<IDirect3DTexture9> getD3DTexture() override;
+    uint64_t getLibraryID() override { return texture_->getLibraryID(); }  // materials are saved with it
 
 private:
     TexturePtr texture_;

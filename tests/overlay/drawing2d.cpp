@@ -36,6 +36,7 @@ public:
     void readAlpha(uint8_t*, const Rect*) override {}
     void prepare() override { ++prepared; }
     ComPtr<IDirect3DTexture9> getD3DTexture() override { return texture_; }
+    CTextureBase& getTextureBase() override { throw std::logic_error("only materials ask for it"); }
 
     int prepared = 0;
 
