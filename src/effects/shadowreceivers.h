@@ -4,14 +4,14 @@
 
 #include <d3d9.h>
 #include <compare>
-#include <map>
+#include <span>
 #include <string>
 #include <vector>
 
 namespace renderer {
 
-// How a caster's depth lies in its maps. `depthAxis` leads from depth 0 to 1; the other two from the middle of the map
-// to its border.
+// How a caster's depth lies in its maps. The product of an axis with the way from the origin to a place is where the
+// place lies: from -1 to 1 across the map, and from 0 to 1 in depth. So the axes are shorter, the larger the map.
 struct ShadowFrame {
     CVector3 origin;
     CVector3 xAxis, yAxis;
@@ -46,6 +46,9 @@ struct ShadowGroup {
     float depthBias;
 };
 
+// "c.3.1" for 12, 3 and 1 shadows: what names the shaders of receivers.
+std::string shadowReceiverKey(std::span<const uint32_t> shadowsOfBatches);
+
 // The shadows that fall on one receiver. Their numbers in each batch name the shader that draws them.
 class CShadowReceiverGroup {
 public:
@@ -58,7 +61,7 @@ public:
     void clear();
     bool isEmpty() const { return batches_.empty(); }
 
-    // "c.3.1": the batch with most shadows first.
+    // The batch with most shadows first.
     const std::string& key();
     const std::vector<Batch>& batches();  // in the order of the key
 
