@@ -114,6 +114,15 @@ CXmlNode* CXmlNodeElement::appendChild(std::unique_ptr<CXmlNode> node) {
     return children.emplace_back(std::move(node)).get();
 }
 
+const CXmlNodeElement* CXmlNodeElement::findElement(std::u16string_view wanted) const {
+    const int32_t index = findChildElement(-1, wanted);
+    return index < 0 ? nullptr : std::as_const(*children[index]).asElement();
+}
+
+CXmlNodeElement& CXmlNodeElement::appendElement(WText newName) {
+    return *appendChild(std::make_unique<CXmlNodeElement>(std::move(newName)))->asElement();
+}
+
 CXmlDocumentData parseText(std::string_view text) {
     CXmlReader reader(text);
     if (!reader.next()) return {nullptr, reader.utf8()};

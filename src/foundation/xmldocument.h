@@ -69,6 +69,9 @@ public:
     // The index of the first element with exactly this name behind the child `after`, or -1. Start with -1.
     int32_t findChildElement(int32_t after, std::u16string_view name) const;
     CXmlNode* appendChild(std::unique_ptr<CXmlNode> node);
+    const CXmlNodeElement* findElement(
+        std::u16string_view name) const;  // the first one with exactly this name, or null
+    CXmlNodeElement& appendElement(WText name);
 
     WText name;
     std::vector<CXmlAttribute> attributes;

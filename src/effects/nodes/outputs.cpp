@@ -1,0 +1,98 @@
+#include "effects/nodes/outputs.h"
+
+#include "effects/nodes/kindtables.h"
+
+#include <algorithm>
+
+namespace renderer {
+
+namespace {
+
+constexpr std::string_view blendingNames[] = {"Test", "Blending", "Premultiplied"};
+enum Blending : int32_t { alphaTest, alphaBlending, premultiplied };
+
+// The values of "Profile": which profiles each means, by their base names, and how much it is worth to be that exact.
+struct ProfileRule {
+    std::string_view names;
+    int32_t rating;
+};
+constexpr std::string_view profileNames[] = {"any", "fx20any", "fx20", "fx2a", "fx2b", "fx30"};
+constexpr ProfileRule profileRules[] = {{"20 2a 2b 30", 0}, {"20 2a 2b", 50}, {"20", 100},
+                                        {"2a", 100},        {"2b", 100},      {"30", 100}};
+static_assert(std::size(profileRules) == std::size(profileNames));
+
+}  // namespace
+
+namespace kinds {
+
+namespace {
+
+constexpr Setting profile{
+    .type = Setting::integer, .name = "Profile", .max = 5, .offeredMax = 5, .valueNames = profileNames};
+constexpr Setting blending{.type = Setting::integer,
+                           .name = "Blending",
+                           .max = premultiplied,
+                           .offeredMax = premultiplied,
+                           .valueNames = blendingNames};
+// Stored materials and editors know this one as a flag, with three values.
+constexpr Setting blendingOfTwoSides{
+    .type = Setting::flag, .name = "Blending", .max = premultiplied, .valueNames = blendingNames};
+constexpr Setting chooseInShader = flag("VFace", {}, true);
+
+constexpr Pin back = labelled(anyRGB, "LitRGB (BS)"), backAlpha = labelled(scalar, "Alpha (BS)");
+
+// clang-format off
+constexpr NodeKind table[] = {
+    {.typeId = 201, .name = "RGBA output", .category = Category::outputs, .inputs = {anyRGB, scalar},
+     .settings = {profile, blending}, .renders = RenderKind::color},
+    {.typeId = 202, .name = "RGB output", .category = Category::outputs, .inputs = {anyRGB},
+     .settings = {profile}, .renders = RenderKind::color},
+    {.typeId = 205, .name = "Fog", .category = Category::outputs,
+     .parameters = {number("Multiplier", 1), number("Density", 1), color("Color", {1, 1, 1})},
+     .renders = RenderKind::fog},
+    {.typeId = 206, .name = "Normal output", .category = Category::outputs, .inputs = {normal},
+     .renders = RenderKind::normal},
+    {.typeId = 207, .name = "Two-sided RGBA output", .category = Category::outputs,
+     .inputs = {anyRGB, scalar, back, backAlpha}, .settings = {profile, blendingOfTwoSides, chooseInShader},
+     .renders = RenderKind::color},
+    {.typeId = 208, .name = "Two-sided RGB output", .category = Category::outputs, .inputs = {anyRGB, back},
+     .settings = {profile, chooseInShader}, .renders = RenderKind::color},
+    {.typeId = 211, .name = "RBuffer output", .category = Category::outputs, .inputs = {rgb, scalar},
+     .settings = {profile}, .renders = RenderKind::rBuffer},
+    {.typeId = 250, .name = "Sampler: RGB", .category = Category::outputs, .inputs = {rgb}, .evaluate = firstInput,
+     .renders = RenderKind::sampledColor},
+    {.typeId = 251, .name = "Sampler: Alpha", .category = Category::outputs, .inputs = {scalar},
+     .evaluate = firstInput, .renders = RenderKind::sampledAlpha},
+};
+// clang-format on
+
+}  // namespace
+
+std::span<const NodeKind> outputs() {
+    return table;
+}
+
+}  // namespace kinds
+
+std::optional<int32_t> rateOutput(const CEffectNodeInstance& node, RenderKind wanted, const CProfile& profile) {
+    if (node.node().renders() != wanted) return std::nullopt;
+    const ProfileRule& rule = profileRules[node.number("Profile")];
+    if (rule.names.find(profile.baseShortName()) == std::string_view::npos) return std::nullopt;
+    return rule.rating;
+}
+
+AlphaMode getAlphaMode(const CEffectNodeInstance& output) {
+    if (output.node().findInternalParam("Blending") < 0) return AlphaMode::opaque;
+    return output.number("Blending") == alphaTest ? AlphaMode::tested : AlphaMode::blended;
+}
+
+bool isPremultiplied(const CEffectNodeInstance& output) {
+    return output.number("Blending") == premultiplied;
+}
+
+Sides getSides(const CEffectNodeInstance& output, const CProfile& profile) {
+    if (output.node().findInternalParam("VFace") < 0) return Sides::one;
+    return output.number("VFace") && profile.allowsPS30() ? Sides::onePass : Sides::twoPasses;
+}
+
+}  // namespace renderer
