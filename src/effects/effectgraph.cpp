@@ -1,0 +1,132 @@
+#include "effects/effectgraph.h"
+
+#include "foundation/text.h"
+#include "foundation/values.h"
+
+#include <algorithm>
+
+namespace renderer {
+
+namespace {
+
+std::vector<const xml::CXmlNodeElement*> findChildren(const xml::CXmlNodeElement& parent, std::u16string_view name) {
+    std::vector<const xml::CXmlNodeElement*> found;
+    for (int32_t i = -1; (i = parent.findChildElement(i, name)) >= 0;)
+        found.push_back(std::as_const(*parent.children[i]).asElement());
+    return found;
+}
+
+uint32_t readNumber(const xml::CXmlNodeElement& element, std::u16string_view attribute, const char* error) {
+    const WText* text = element.findNamedEntry(attribute);
+    uint32_t number = 0;
+    if (!text || !parseLenient(std::u16string_view(*text), number)) throw EffectError(error);
+    return number;
+}
+
+EffectLink readLink(const EffectGraph& graph, CEffectNode& kind, uint32_t input, const xml::CXmlNodeElement& element) {
+    constexpr const char* invalid = "invalid effect node input";
+    if (!element.hasAttribute(u"Node")) {
+        if (kind.isInputRequired(input)) throw EffectError(invalid);
+        return {};
+    }
+    const uint32_t source = readNumber(element, u"Node", invalid), output = readNumber(element, u"Output", invalid);
+    if (source >= graph.nodes.size()) throw EffectError(invalid);
+    const CEffectNode& sourceKind = graph.nodes[source].instance->node();
+    if (output >= sourceKind.outputCount()) throw EffectError(invalid);
+    if (!kind.accepts(input, sourceKind, output))
+        throw EffectError("invalid link because input pin doesn't accept output pin");
+    return {static_cast<int32_t>(source), output};
+}
+
+void readLinks(const EffectGraph& graph, const xml::CXmlNodeElement& element, EffectGraphNode& node) {
+    if (node.inputs.empty()) return;
+    const xml::CXmlNodeElement* inputs = element.findElement(u"Inputs");
+    if (!inputs) throw EffectError("no effect node inputs specified");
+    CEffectNode& kind = node.instance->node();
+    const auto elements = findChildren(*inputs, u"Input");
+    for (uint32_t i = 0; i < node.inputs.size(); ++i) {
+        if (i < elements.size())
+            node.inputs[i] = readLink(graph, kind, i, *elements[i]);
+        else if (kind.isInputRequired(i))
+            throw EffectError("effect node input not found");
+    }
+}
+
+// Its links can only lead to the nodes that the graph has so far.
+EffectGraphNode readNode(const EffectGraph& graph, const xml::CXmlNodeElement& element) {
+    const uint32_t typeId = readNumber(element, u"ID", "invalid effect node");
+    CEffectNode* kind = findEffectNode(typeId);
+    if (!kind) throw EffectError("effect node '" + std::to_string(typeId) + "' doesn't exist");
+    const xml::CXmlNodeElement* attributes = element.findElement(u"Attributes");
+    if (!attributes) throw EffectError("invalid effect node");
+
+    EffectGraphNode node(*kind);
+    node.instance->readParameters(*attributes);
+    if (const xml::CXmlNodeElement* settings = element.findElement(u"InternalAttributes"))
+        node.instance->readSettings(*settings);
+    readLinks(graph, element, node);
+    return node;
+}
+
+void writeNode(const EffectGraphNode& node, xml::CXmlNodeElement& element) {
+    CEffectNode& kind = node.instance->node();
+    element.addAttribute(u"ID", toWideText(kind.getTypeID()));
+    if (kind.getInternalParamCount() != 0) node.instance->writeSettings(element.appendElement(u"InternalAttributes"));
+    node.instance->writeParameters(element.appendElement(u"Attributes"));
+    xml::CXmlNodeElement& inputs = element.appendElement(u"Inputs");
+    for (const EffectLink& link : node.inputs) {
+        xml::CXmlNodeElement& input = inputs.appendElement(u"Input");
+        if (!link.isConnected()) continue;
+        input.addAttribute(u"Node", toWideText(link.node));
+        input.addAttribute(u"Output", toWideText(link.output));
+    }
+}
+
+}  // namespace
+
+EffectGraph readEffectGraph(const xml::CXmlNodeElement& effect) {
+    EffectGraph graph;
+    const WText* name = effect.findNamedEntry(u"Name");
+    std::string ascii;
+    if (!name || !wideToAscii(*name, ascii)) throw EffectError("invalid effect name");
+    graph.name = ascii;
+    if (const WText* description = effect.findNamedEntry(u"Description")) graph.description = *description;
+
+    const xml::CXmlNodeElement* nodes = effect.findElement(u"Nodes");
+    if (!nodes) throw EffectError("no nodes found");
+    const uint32_t count = readNumber(*nodes, u"Count", "invalid node count");
+    const auto elements = findChildren(*nodes, u"Node");
+    if (count > elements.size()) throw EffectError("effect node not found");
+    graph.nodes.reserve(count);
+    for (uint32_t i = 0; i < count; ++i) graph.nodes.push_back(readNode(graph, *elements[i]));
+    return graph;
+}
+
+void writeEffectGraph(const EffectGraph& graph, xml::CXmlNodeElement& effect) {
+    effect.addAttribute(u"Name", latin1ToWide(graph.name));
+    if (!graph.description.empty()) effect.addAttribute(u"Description", graph.description);
+    xml::CXmlNodeElement& nodes = effect.appendElement(u"Nodes");
+    nodes.addAttribute(u"Count", toWideText(static_cast<uint32_t>(graph.nodes.size())));
+    for (const EffectGraphNode& node : graph.nodes) writeNode(node, nodes.appendElement(u"Node"));
+}
+
+void checkEffectGraph(const EffectGraph& graph) {
+    std::string ascii;
+    if (!wideToAscii(latin1ToWide(graph.name), ascii)) throw EffectError("invalid effect name");
+    for (const EffectGraphNode& node : graph.nodes)
+        for (uint32_t i = 0; i < node.inputs.size(); ++i)
+            if (!node.inputs[i].isConnected() && node.instance->node().isInputRequired(i))
+                throw EffectError("some of the input pins are not connected");
+}
+
+std::vector<bool> findSources(const EffectGraph& graph, uint32_t node) {
+    std::vector<bool> isSource(graph.nodes.size());
+    isSource[node] = true;
+    for (uint32_t i = node + 1; i-- > 0;)
+        if (isSource[i])
+            for (const EffectLink& link : graph.nodes[i].inputs)
+                if (link.isConnected()) isSource[link.node] = true;
+    return isSource;
+}
+
+}  // namespace renderer
