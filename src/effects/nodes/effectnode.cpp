@@ -182,6 +182,14 @@ size_t CEffectNode::outputCount() const {
     return outputs_.size();
 }
 
+PinType CEffectNode::inputType(size_t input) const {
+    return pinType(kind_.inputs[input], twin_);
+}
+
+PinType CEffectNode::outputType(size_t output) const {
+    return pinType(kind_.outputs[output], twin_);
+}
+
 bool CEffectNode::accepts(size_t input, const CEffectNode& source, size_t output) const {
     return inputs_[input].accepts(source.outputs_[output].typeName);
 }

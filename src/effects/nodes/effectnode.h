@@ -19,6 +19,8 @@ public:
     RenderKind renders() const { return twin_ == planar ? RenderKind::planarColor : kind_.renders; }
     size_t inputCount() const;
     size_t outputCount() const;
+    PinType inputType(size_t input) const;
+    PinType outputType(size_t output) const;
     bool accepts(size_t input, const CEffectNode& source, size_t output) const;
 
     void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }

@@ -1,4 +1,5 @@
 #include "effects/nodes/kindtables.h"
+#include "effects/nodes/nodecode.h"
 #include "foundation/math.h"
 
 // What makes new values of others: colours, scalars, normals and texture coordinates.
@@ -93,6 +94,80 @@ bool offsetUV(const Evaluation& in, NodeValue* outputs) {
     return true;
 }
 
+// Code
+
+constexpr std::string_view tangentSpaceAsColors = R"(half3 $0 = $A.tangent_ / 2 + 0.5;
+half3 $1 = $A.binormal_ / 2 + 0.5;
+half $2 = dot($A.tangent_, normal);
+half3 $3 = 0;
+{
+half det = dot(cross($A.tangent_, $A.binormal_), normal);
+if (det < 0)
+$3.g = -det / 2;
+else
+$3.r = det / 2;
+}
+)";
+
+// Two waves run over the surface; their slopes tilt the normal.
+constexpr std::string_view noisedNormal = R"(float3 $0;
+{
+float time = $q;
+float alpha = inp.StreamUV$k.x;
+float beta = inp.StreamUV$k.y;
+float du = 0, dv = 0;
+float a = $r / 1.5f;
+float l = 5 / $p;
+du += -2 * a * l * sin(2 * l * alpha + 2 * time) * sin(l * beta + 2 * time);
+dv += a * l * cos(2 * l * alpha + 2 * time) * cos(l * beta + 2 * time);
+a = $r;
+l = 3 / $p;
+du += -2 * a * l * sin(2 * l * alpha + time) * sin(l * beta + time);
+dv += a * l * cos(2 * l * alpha + time) * cos(l * beta + time);
+float3 basis1 = normalize(cross($A, float3(0, 1, 0)));
+float3 basis2 = cross($A, basis1);
+$0 = normalize($A + basis1 * du + basis2 * dv);
+}
+)";
+
+void writeSwitch(NodeCode& code) {
+    const auto last = static_cast<int32_t>(code.instance.node().inputCount()) - 1;
+    const NodeVariable chosen = code.inputs[std::clamp(code.choice(0), 0, last)];
+    const std::string statement =
+        code.fill("%0 $0 = input%1;\n",
+                  {std::string(typeWord(code.instance.kind().outputs[0].type)), static_cast<uint32_t>(chosen.number)});
+    code.outputs[0].atVertex = chosen.atVertex;
+    if (chosen.atVertex) code.vertex += statement;
+    code.pixel += statement;
+}
+
+// What is no light counts once, however many passes add to it.
+void writeToLit(NodeCode& code) {
+    const bool isFirst = code.context.pass().isFirst;
+    const char* statement = isFirst ? "half3 $0 = $A;\n" : "half3 $0 = 0;\n";
+    code.outputs[0].atVertex = !isFirst || code.inputs[0].atVertex;
+    if (code.outputs[0].atVertex) code.toVertex(statement);
+    code.toPixel(statement);
+}
+
+// Pixels stay off the border, where a repeating texture blends with its other side.
+void writeClamp(NodeCode& code) {
+    code.outputs[0].atVertex = code.inputs[0].atVertex;
+    if (code.inputs[0].atVertex) code.toVertex("half2 $0 = saturate($A);\n");
+    code.toPixel("half2 $0 = clamp($A, 0.0001h, 0.9999h);\n");
+}
+
+// The code of the kind changes the coordinates; the tangents stay.
+void writeBumpUVModifier(NodeCode& code) {
+    const std::string_view change = code.instance.kind().code;
+    code.outputs[0].atVertex = code.inputs[0].atVertex;
+    code.toPixel("BumpUV $0 = $A;\n");
+    if (!code.inputs[0].atVertex) return code.toPixel(change);
+    code.toVertex("BumpUV $0 = $A;\n");
+    code.toVertex(change);
+    code.toPixel("$0.coord_ = %0;\n", {code.carry(Interpolator::two, "$0.coord_")});
+}
+
 constexpr Pin factor = labelled(scalar, "Alpha (Factor)");
 constexpr float third = 1.0f / 3;
 
@@ -105,88 +180,142 @@ constexpr Parameter ways(int32_t count) {
 constexpr NodeKind table[] = {
     // Colours
     {.typeId = 102, .name = "Color modulate by alpha", .category = Category::colorModifiers,
-     .inputs = {dual(rgb), scalar}, .outputs = {dual(rgb)}, .evaluate = multiplyByScalar},
+     .inputs = {dual(rgb), scalar}, .outputs = {dual(rgb)},
+     .place = Place::carried, .code = "half3 $0 = $A * $B;\n",
+     .evaluate = multiplyByScalar},
     {.typeId = 104, .name = "Color modulate", .category = Category::colorModifiers,
-     .inputs = {dual(rgb), rgb}, .outputs = {dual(rgb)}, .evaluate = multiply},
+     .inputs = {dual(rgb), rgb}, .outputs = {dual(rgb)},
+     .place = Place::carried, .code = "half3 $0 = $A * $B;\n",
+     .evaluate = multiply},
     {.typeId = 112, .name = "RGB interpolator", .category = Category::colorModifiers,
-     .inputs = {dual(rgb), dual(rgb), factor}, .outputs = {dual(rgb)}, .evaluate = interpolate},
+     .inputs = {dual(rgb), dual(rgb), factor}, .outputs = {dual(rgb)},
+     .place = Place::carried, .code = "half3 $0 = lerp($A, $B, saturate($C));\n",
+     .evaluate = interpolate},
     {.typeId = 114, .name = "RGBA interpolator", .category = Category::colorModifiers,
-     .inputs = {dual(rgba), dual(rgba), factor}, .outputs = {dual(rgba)}, .evaluate = interpolate},
+     .inputs = {dual(rgba), dual(rgba), factor}, .outputs = {dual(rgba)},
+     .place = Place::repeated, .code = "half4 $0 = lerp($A, $B, saturate($C));\n",
+     .evaluate = interpolate},
     {.typeId = 120, .name = "RGB interpolator (sep.)", .category = Category::colorModifiers,
      .inputs = {dual(rgb), dual(rgb), labelled(rgb, "RGB (Factor)")}, .outputs = {dual(rgb)},
+     .place = Place::carried, .code = "half3 $0 = lerp($A, $B, saturate($C));\n",
      .evaluate = interpolateEach},
     {.typeId = 122, .name = "Color add", .category = Category::colorModifiers,
-     .inputs = {dual(rgb), dual(rgb)}, .outputs = {dual(rgb)}, .evaluate = add},
+     .inputs = {dual(rgb), dual(rgb)}, .outputs = {dual(rgb)},
+     .place = Place::carried, .code = "half3 $0 = $A + $B;\n",
+     .evaluate = add},
     {.typeId = 124, .name = "Color subtract", .category = Category::colorModifiers,
-     .inputs = {dual(rgb), dual(rgb)}, .outputs = {dual(rgb)}, .evaluate = subtract},
+     .inputs = {dual(rgb), dual(rgb)}, .outputs = {dual(rgb)},
+     .place = Place::carried, .code = "half3 $0 = $A - $B;\n",
+     .evaluate = subtract},
     {.typeId = 130, .name = "Color modulate (HDR)", .category = Category::colorModifiers,
-     .inputs = {dual(rgb)}, .outputs = {dual(rgb)}, .evaluate = multiplyByParameter,
-     .parameters = {number("Value", 0)}},
+     .inputs = {dual(rgb)}, .outputs = {dual(rgb)},
+     .place = Place::carried, .code = "half3 $0 = $A * $p;\n",
+     .evaluate = multiplyByParameter, .parameters = {number("Value", 0)}},
     {.typeId = 302, .name = "To LitRGB", .category = Category::colorModifiers,
-     .inputs = {rgb}, .outputs = {litRGB}, .evaluate = firstInput},
+     .inputs = {rgb}, .outputs = {litRGB},
+     .place = Place::own, .evaluate = firstInput, .write = writeToLit},
 
     // Scalars
     {.typeId = 116, .name = "Scalar interpolator", .category = Category::scalarModifiers,
-     .inputs = {scalar, scalar, factor}, .outputs = {scalar}, .evaluate = interpolate},
+     .inputs = {scalar, scalar, factor}, .outputs = {scalar},
+     .place = Place::carried, .code = "half $0 = lerp($A, $B, saturate($C));\n",
+     .evaluate = interpolate},
     {.typeId = 126, .name = "Scalar modulate", .category = Category::scalarModifiers,
-     .inputs = {scalar, scalar}, .outputs = {scalar}, .evaluate = multiply},
+     .inputs = {scalar, scalar}, .outputs = {scalar},
+     .place = Place::carried, .code = "half $0 = $A * $B;\n",
+     .evaluate = multiply},
     {.typeId = 127, .name = "Scalar add", .category = Category::scalarModifiers,
-     .inputs = {scalar, scalar}, .outputs = {scalar}, .evaluate = add},
+     .inputs = {scalar, scalar}, .outputs = {scalar},
+     .place = Place::carried, .code = "half $0 = $A + $B;\n",
+     .evaluate = add},
     {.typeId = 128, .name = "Scalar subtract", .category = Category::scalarModifiers,
-     .inputs = {scalar, scalar}, .outputs = {scalar}, .evaluate = subtract},
+     .inputs = {scalar, scalar}, .outputs = {scalar},
+     .place = Place::carried, .code = "half $0 = $A - $B;\n",
+     .evaluate = subtract},
     {.typeId = 129, .name = "Scalar invert", .category = Category::scalarModifiers,
-     .inputs = {scalar}, .outputs = {scalar}, .evaluate = invert},
+     .inputs = {scalar}, .outputs = {scalar},
+     .place = Place::carried, .code = "half $0 = 1 - saturate($A);\n",
+     .evaluate = invert},
     {.typeId = 139, .name = "Scalar threshold", .category = Category::scalarModifiers,
-     .inputs = {scalar, scalar}, .outputs = {scalar}, .evaluate = constant<0>},
+     .inputs = {scalar, scalar}, .outputs = {scalar},
+     .place = Place::carried, .code = "half $0 = half($A >= $B);\n",
+     .evaluate = constant<0>},
     {.typeId = 149, .name = "Scalar transform", .category = Category::scalarModifiers,
-     .inputs = {scalar}, .outputs = {scalar}, .evaluate = constant<0>, .settings = {formula("Function", "", "")}},
+     .inputs = {scalar}, .outputs = {scalar},
+     .place = Place::carried, .code = "half $0;\n{\nhalf val = $A;\n$0 = ($f);\n}\n",
+     .evaluate = constant<0>, .settings = {formula("Function", "", "")}},
 
     // From one type to another
     {.typeId = 100, .name = "RGBA splitter", .category = Category::splitters,
-     .inputs = {dual(rgba)}, .outputs = {dual(rgb), scalar}, .evaluate = splitAlpha},
+     .inputs = {dual(rgba)}, .outputs = {dual(rgb), scalar},
+     .place = Place::repeated, .code = "half3 $0 = $A.rgb;\nhalf $1 = $A.a;\n",
+     .evaluate = splitAlpha},
     {.typeId = 110, .name = "Color merger", .category = Category::mergers,
-     .inputs = {dual(rgb), scalar}, .outputs = {dual(rgba)}, .evaluate = merge},
+     .inputs = {dual(rgb), scalar}, .outputs = {dual(rgba)},
+     .place = Place::repeated, .code = "half4 $0 = half4($A, $B);\n",
+     .evaluate = merge},
     {.typeId = 118, .name = "Scalar replicate", .category = Category::other,
-     .inputs = {scalar}, .outputs = {rgb}, .evaluate = replicate},
+     .inputs = {scalar}, .outputs = {rgb},
+     .place = Place::carried, .code = "half3 $0 = $A;\n",
+     .evaluate = replicate},
     {.typeId = 119, .name = "Intensity", .category = Category::other,
-     .inputs = {rgb}, .outputs = {scalar}, .evaluate = weigh, .parameters = {color("Weights", {third, third, third})}},
+     .inputs = {rgb}, .outputs = {scalar},
+     .place = Place::carried, .code = "half $0 = dot($A, $p);\n",
+     .evaluate = weigh, .parameters = {color("Weights", {third, third, third})}},
     {.typeId = 134, .name = "Color Decompose", .category = Category::splitters,
-     .inputs = {rgb}, .outputs = {scalar, scalar, scalar}, .evaluate = splitChannels},
+     .inputs = {rgb}, .outputs = {scalar, scalar, scalar},
+     .place = Place::repeated, .code = "half $0 = $A.r;\nhalf $1 = $A.g;\nhalf $2 = $A.b;\n",
+     .evaluate = splitChannels},
     {.typeId = 140, .name = "Sprout", .category = Category::other,
-     .inputs = {scalar}, .outputs = {scalar}, .evaluate = constant<0>,
-     .parameters = {number("Threshold", 0), number("Fade", 3)}},
+     .inputs = {scalar}, .outputs = {scalar},
+     .place = Place::pixel, .code = "half $0 = $A < $p ? saturate(1 - ($p - $A) * $q) : 1;\n",
+     .evaluate = constant<0>, .parameters = {number("Threshold", 0), number("Fade", 3)}},
     {.typeId = 301, .name = "BumpUV to Color", .category = Category::debugging,
-     .inputs = {bumpUV}, .outputs = {labelled(rgb, "RGB (Tangent)"), labelled(rgb, "RGB (Binormal)"),
-                                     labelled(scalar, "Scalar (Tangent dot Normal)"),
-                                     labelled(rgb, "RGB (Determinant)")}},
+     .inputs = {bumpUV},
+     .outputs = {labelled(rgb, "RGB (Tangent)"), labelled(rgb, "RGB (Binormal)"), labelled(scalar, "Scalar (Tangent dot Normal)"), labelled(rgb, "RGB (Determinant)")},
+     .place = Place::repeated, .code = tangentSpaceAsColors, .needs = needsNormal},
 
     // Switchers
     {.typeId = 106, .name = "RGB switcher", .category = Category::switchers,
-     .inputs = {dual(rgb), dual(rgb)}, .outputs = {dual(rgb)}, .evaluate = choose, .parameters = {twoWays}},
+     .inputs = {dual(rgb), dual(rgb)}, .outputs = {dual(rgb)},
+     .place = Place::own, .evaluate = choose, .parameters = {twoWays}, .write = writeSwitch},
     {.typeId = 108, .name = "RGBA switcher", .category = Category::switchers,
-     .inputs = {dual(rgba), dual(rgba)}, .outputs = {dual(rgba)}, .evaluate = choose, .parameters = {twoWays}},
+     .inputs = {dual(rgba), dual(rgba)}, .outputs = {dual(rgba)},
+     .place = Place::own, .evaluate = choose, .parameters = {twoWays}, .write = writeSwitch},
     {.typeId = 117, .name = "Scalar switcher", .category = Category::switchers,
-     .inputs = {scalar, scalar}, .outputs = {scalar}, .evaluate = choose, .parameters = {twoWays}},
+     .inputs = {scalar, scalar}, .outputs = {scalar},
+     .place = Place::own, .evaluate = choose, .parameters = {twoWays}, .write = writeSwitch},
     {.typeId = 135, .name = "RGB switcher (3)", .category = Category::switchers,
-     .inputs = {dual(rgb), dual(rgb), dual(rgb)}, .outputs = {dual(rgb)}, .evaluate = constant<0>,
-     .parameters = {ways(3)}},
+     .inputs = {dual(rgb), dual(rgb), dual(rgb)}, .outputs = {dual(rgb)},
+     .place = Place::own, .evaluate = constant<0>, .parameters = {ways(3)}, .write = writeSwitch},
     {.typeId = 137, .name = "RGB switcher (4)", .category = Category::switchers,
-     .inputs = {dual(rgb), dual(rgb), dual(rgb), dual(rgb)}, .outputs = {dual(rgb)}, .evaluate = constant<0>,
-     .parameters = {ways(4)}},
+     .inputs = {dual(rgb), dual(rgb), dual(rgb), dual(rgb)}, .outputs = {dual(rgb)},
+     .place = Place::own, .evaluate = constant<0>, .parameters = {ways(4)}, .write = writeSwitch},
 
     // Normals and texture coordinates
     {.typeId = 133, .name = "Noised normal", .category = Category::normalModifiers,
      .inputs = {normal}, .outputs = {normal},
+     .place = Place::vertex, .code = noisedNormal,
      .parameters = {number("Radius", 1), number("Time", 0), number("Amplitude", 0.012f)}, .settings = {uvStream}},
     {.typeId = 143, .name = "UV Scale", .category = Category::uvModifiers,
-     .inputs = {uv}, .outputs = {uv}, .evaluate = scaleUV, .parameters = {number("Scale", 1)}},
+     .inputs = {uv}, .outputs = {uv},
+     .place = Place::carried, .code = "half2 $0 = $A * $p;\n",
+     .evaluate = scaleUV, .parameters = {number("Scale", 1)}},
     {.typeId = 144, .name = "UV Offset", .category = Category::uvModifiers,
-     .inputs = {uv}, .outputs = {uv}, .evaluate = offsetUV, .parameters = {number("Offset", 1)}},
+     .inputs = {uv}, .outputs = {uv},
+     .place = Place::carried, .code = "half2 $0 = $A + $p;\n",
+     .evaluate = offsetUV, .parameters = {number("Offset", 1)}},
     {.typeId = 145, .name = "BumpUV Scale", .category = Category::bumpUVModifiers,
-     .inputs = {bumpUV}, .outputs = {bumpUV}, .evaluate = scaleUV, .parameters = {number("Scale", 1)}},
+     .inputs = {bumpUV}, .outputs = {bumpUV},
+     .place = Place::own, .code = "$0.coord_ *= $p;\n",
+     .evaluate = scaleUV, .parameters = {number("Scale", 1)}, .write = writeBumpUVModifier},
     {.typeId = 146, .name = "BumpUV Offset", .category = Category::bumpUVModifiers,
-     .inputs = {bumpUV}, .outputs = {bumpUV}, .evaluate = offsetUV, .parameters = {number("Offset", 1)}},
-    {.typeId = 300, .name = "UV Clamp", .category = Category::uvModifiers, .inputs = {uv}, .outputs = {uv}},
+     .inputs = {bumpUV}, .outputs = {bumpUV},
+     .place = Place::own, .code = "$0.coord_ += $p;\n",
+     .evaluate = offsetUV, .parameters = {number("Offset", 1)}, .write = writeBumpUVModifier},
+    {.typeId = 300, .name = "UV Clamp", .category = Category::uvModifiers,
+     .inputs = {uv}, .outputs = {uv},
+     .place = Place::own, .write = writeClamp},
 };
 // clang-format on
 

@@ -1,6 +1,7 @@
 #include "effects/nodes/outputs.h"
 
 #include "effects/nodes/kindtables.h"
+#include "effects/nodes/nodecode.h"
 
 #include <algorithm>
 
@@ -39,30 +40,52 @@ constexpr Setting blendingOfTwoSides{
     .type = Setting::flag, .name = "Blending", .max = premultiplied, .valueNames = blendingNames};
 constexpr Setting chooseInShader = flag("VFace", {}, true);
 
+// The code of the kind returns the front, from the first half of the inputs.
+void writeTwoSides(NodeCode& code) {
+    const std::string_view statement = code.instance.kind().code;
+    const size_t half = code.instance.node().inputCount() / 2;
+    NodeCode back = code;
+    std::rotate(back.inputs.begin(), back.inputs.begin() + half, back.inputs.end());
+    if (getSides(code.instance, code.context.profile()) == Sides::onePass)
+        code.pixel += "if (inp.VFace > 0)\n" + code.fill(statement) + "else\n" + back.fill(statement);
+    else
+        (code.context.isBackSide ? back : code).toPixel(statement);
+}
+
 constexpr Pin back = labelled(anyRGB, "LitRGB (BS)"), backAlpha = labelled(scalar, "Alpha (BS)");
 
 // clang-format off
 constexpr NodeKind table[] = {
-    {.typeId = 201, .name = "RGBA output", .category = Category::outputs, .inputs = {anyRGB, scalar},
+    {.typeId = 201, .name = "RGBA output", .category = Category::outputs,
+     .inputs = {anyRGB, scalar},
+     .place = Place::pixel, .code = "return half4($A, $B);\n",
      .settings = {profile, blending}, .renders = RenderKind::color},
-    {.typeId = 202, .name = "RGB output", .category = Category::outputs, .inputs = {anyRGB},
+    {.typeId = 202, .name = "RGB output", .category = Category::outputs,
+     .inputs = {anyRGB},
+     .place = Place::pixel, .code = "return half4($A, 1);\n",
      .settings = {profile}, .renders = RenderKind::color},
     {.typeId = 205, .name = "Fog", .category = Category::outputs,
      .parameters = {number("Multiplier", 1), number("Density", 1), color("Color", {1, 1, 1})},
      .renders = RenderKind::fog},
-    {.typeId = 206, .name = "Normal output", .category = Category::outputs, .inputs = {normal},
-     .renders = RenderKind::normal},
+    {.typeId = 206, .name = "Normal output", .category = Category::outputs,
+     .inputs = {normal},
+     .place = Place::vertex, .code = "return $A;\n", .renders = RenderKind::normal},
     {.typeId = 207, .name = "Two-sided RGBA output", .category = Category::outputs,
-     .inputs = {anyRGB, scalar, back, backAlpha}, .settings = {profile, blendingOfTwoSides, chooseInShader},
-     .renders = RenderKind::color},
-    {.typeId = 208, .name = "Two-sided RGB output", .category = Category::outputs, .inputs = {anyRGB, back},
-     .settings = {profile, chooseInShader}, .renders = RenderKind::color},
-    {.typeId = 211, .name = "RBuffer output", .category = Category::outputs, .inputs = {rgb, scalar},
+     .inputs = {anyRGB, scalar, back, backAlpha},
+     .place = Place::own, .code = "return half4($A, $B);\n",
+     .settings = {profile, blendingOfTwoSides, chooseInShader}, .write = writeTwoSides, .renders = RenderKind::color},
+    {.typeId = 208, .name = "Two-sided RGB output", .category = Category::outputs,
+     .inputs = {anyRGB, back},
+     .place = Place::own, .code = "return half4($A, 1);\n",
+     .settings = {profile, chooseInShader}, .write = writeTwoSides, .renders = RenderKind::color},
+    {.typeId = 211, .name = "RBuffer output", .category = Category::outputs,
+     .inputs = {rgb, scalar},
+     .place = Place::pixel, .code = "return half4($A, $B);\n",
      .settings = {profile}, .renders = RenderKind::rBuffer},
-    {.typeId = 250, .name = "Sampler: RGB", .category = Category::outputs, .inputs = {rgb}, .evaluate = firstInput,
-     .renders = RenderKind::sampledColor},
-    {.typeId = 251, .name = "Sampler: Alpha", .category = Category::outputs, .inputs = {scalar},
-     .evaluate = firstInput, .renders = RenderKind::sampledAlpha},
+    {.typeId = 250, .name = "Sampler: RGB", .category = Category::outputs,
+     .inputs = {rgb}, .evaluate = firstInput, .renders = RenderKind::sampledColor},
+    {.typeId = 251, .name = "Sampler: Alpha", .category = Category::outputs,
+     .inputs = {scalar}, .evaluate = firstInput, .renders = RenderKind::sampledAlpha},
 };
 // clang-format on
 

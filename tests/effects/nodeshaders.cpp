@@ -1,0 +1,261 @@
+#include "effects/effectsummary.h"
+#include "effects/fogproviders.h"
+#include "effects/graphshaders.h"
+#include "foundation/colors.h"
+#include "picture.h"
+#include "testdevice.h"
+#include "testfolderhost.h"
+#include "textures/texturekit.h"
+
+#include <gtest/gtest.h>
+
+using namespace renderer;
+
+namespace {
+
+constexpr TransformCode rigid = {
+    .inputMembers = {},
+    .position = "return inp.Position;\n",
+    .normal = "return inp.Normal * 2 - 1;\n",
+    .vector = "return val * 2 - 1;\n",
+    .declarations = {},
+    .setUp = {},
+};
+
+// The smallest effect that has a node. What the node reads comes from the vertices where that can be, or all from the
+// pixels; and its values from the material, or from itself.
+struct SmallEffect : EffectGraph {
+    explicit SmallEffect(bool fromPixels) : fromPixels(fromPixels) {}
+
+    int32_t add(uint32_t typeId, std::vector<EffectLink> links = {}) {
+        EffectGraphNode& node = nodes.emplace_back(*findEffectNode(typeId));
+        std::ranges::copy(links, node.inputs.begin());
+        if (fromPixels)
+            if (auto* numbers = node.instance->getFloatParameters()) numbers->setDisplayName(0, "");
+        return static_cast<int32_t>(nodes.size() - 1);
+    }
+
+    EffectLink give(PinType type) {
+        switch (type) {
+            case PinType::scalar: return {fromPixels ? add(140, {scalar()}) : add(4)};
+            case PinType::rgb: return {fromPixels ? add(1, {give(PinType::uv)}) : add(2)};
+            case PinType::rgba:
+                return {fromPixels ? add(3, {give(PinType::uv)}) : add(110, {give(PinType::rgb), scalar()})};
+            case PinType::anyRGB:
+            case PinType::litRGB: return {add(150, {give(PinType::rgb)})};
+            case PinType::litRGBA: return {add(111, {give(PinType::litRGB), scalar()})};
+            case PinType::normal: return {add(12)};
+            case PinType::uv: return {add(14)};
+            case PinType::bumpUV: return {add(16)};
+            case PinType::none: break;
+        }
+        return {};
+    }
+    EffectLink scalar() { return {add(4)}; }
+
+    // Until it can be seen.
+    void show(PinType type, EffectLink value) {
+        switch (type) {
+            case PinType::scalar: return show(PinType::rgb, {add(118, {value})});
+            case PinType::rgba: return show(PinType::rgb, {add(100, {value})});
+            case PinType::litRGBA: return show(PinType::rgb, {add(101, {value})});
+            case PinType::uv: return show(PinType::rgb, {add(1, {value})});
+            case PinType::bumpUV: return show(PinType::rgb, {add(15, {value})});
+            case PinType::normal:
+                add(206, {value});
+                return show(PinType::rgb, {add(147, {give(PinType::rgb), give(PinType::rgb)})});
+            default: add(202, {value});
+        }
+    }
+
+    void use(CEffectNode& kind, size_t output, bool hasOptional = true) {
+        std::vector<EffectLink> links;
+        for (uint32_t i = 0; i < kind.inputCount(); ++i)
+            links.push_back(hasOptional || kind.isInputRequired(i) ? give(kind.inputType(i)) : EffectLink());
+        const int32_t node = add(kind.getTypeID(), links);
+        if (kind.outputCount() != 0)
+            show(kind.outputType(output), {node, static_cast<uint32_t>(output)});
+        else if (kind.renders() == RenderKind::normal)
+            add(202, {give(PinType::rgb)});
+    }
+
+    const bool fromPixels;
+};
+
+struct NodeShaders : testing::Test {
+    std::optional<GeneratedPass> generate(const EffectGraph& graph, const CProfile& profile, const CPassDesc& pass,
+                                          FogType fogType = FogType::linear) {
+        const CFogProvider fog(fogType);
+        const EffectValues values(graph);
+        const EffectSummary summary(graph, profile);
+        const GraphShaders nodes(graph, values.bindings);
+        const auto size = [](const auto& table) { return static_cast<uint32_t>(table.list.size()); };
+        const CShaderGenContext::Inputs inputs = {summary.customTextures, summary.lightInputs,
+                                                  static_cast<uint32_t>(values.fixedTextures.size())};
+        const ShaderVariant variant = {.nodes = nodes,
+                                       .inputs = inputs,
+                                       .normalNode = summary.normal < 0 ? std::optional<uint32_t>() : summary.normal,
+                                       .streams = summary.streams,
+                                       .boolCount = size(values.bools),
+                                       .longCount = size(values.longs),
+                                       .floatCount = size(values.floats),
+                                       .vectorCount = size(values.vectors),
+                                       .textureCount = size(values.textures),
+                                       .profile = profile,
+                                       .fog = fog,
+                                       .transform = rigid,
+                                       .lights = pass.counts};
+        const int32_t output = std::max({summary.color.node, summary.planarColor.node, summary.rBuffer});
+        return generatePass(device, host.vfs, variant, {.node = static_cast<uint32_t>(output)}, pass, true);
+    }
+
+    // A triangle all over the target.
+    D3DCOLOR draw(const GeneratedPass& pass) {
+        constexpr D3DVERTEXELEMENT9 elements[] = {
+            {0, 0, D3DDECLTYPE_FLOAT3, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_POSITION, 0}, D3DDECL_END()};
+        constexpr CVector3 vertices[] = {{-1, 3, 0}, {3, -1, 0}, {-1, -1, 0}};
+        constexpr CMatrix4 identity;
+        IDirect3DDevice9& device9 = *device.device();
+        ComPtr<IDirect3DVertexShader9> vertexShader;
+        ComPtr<IDirect3DPixelShader9> pixelShader;
+        ComPtr<IDirect3DVertexDeclaration9> declaration;
+        ComPtr<IDirect3DSurface9> target;
+        device9.CreateVertexShader(pass.vertexShader.code().data(), vertexShader.put());
+        device9.CreatePixelShader(pass.pixelShader.code().data(), pixelShader.put());
+        device9.CreateVertexDeclaration(elements, declaration.put());
+        device9.CreateRenderTarget(4, 4, D3DFMT_A8R8G8B8, D3DMULTISAMPLE_NONE, 0, FALSE, target.put(), nullptr);
+        for (const auto& place : pass.vertexShader.findConstant("FullTransform"))
+            device9.SetVertexShaderConstantF(place.registerIndex, identity.m[0], place.registerCount);
+        device9.SetRenderTarget(0, target.get());
+        device9.SetDepthStencilSurface(nullptr);
+        device9.SetRenderState(D3DRS_CULLMODE, D3DCULL_NONE);
+        device9.SetVertexDeclaration(declaration.get());
+        device9.SetVertexShader(vertexShader.get());
+        device9.SetPixelShader(pixelShader.get());
+        device9.BeginScene();
+        device9.DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, vertices, sizeof(CVector3));
+        device9.EndScene();
+        return colorAt(takePicture(target.get()), 1, 1);
+    }
+
+    static std::string nameOf(CEffectNode& kind) {
+        std::string name;
+        CSafeString out(name);
+        kind.getDisplayName(&out);
+        return name;
+    }
+
+    TestFolderHost host;
+    TestDevice device{RendererOptions()};
+};
+
+}  // namespace
+
+// Every kind, in all ways in which its values can come and go.
+TEST_F(NodeShaders, CompileForAllKinds) {
+    for (const auto& kind : effectNodes()) {
+        const RenderKind renders = kind->renders();
+        if (renders == RenderKind::fog || renders == RenderKind::sampledColor || renders == RenderKind::sampledAlpha)
+            continue;  // no shader has them
+        for (const bool fromPixels : {false, true})
+            for (size_t output = 0; output < std::max<size_t>(kind->outputCount(), 1); ++output)
+                for (const size_t profile : {0, 8}) {
+                    SmallEffect effect(fromPixels);
+                    effect.use(*kind, output, profile == 8);
+                    try {
+                        EXPECT_TRUE(generate(effect, getAllProfiles()[profile], {.hdr = profile == 8}));
+                    } catch (const std::exception& error) {
+                        ADD_FAILURE() << nameOf(*kind) << (fromPixels ? " from pixels: " : ": ") << error.what();
+                    }
+                }
+    }
+}
+
+TEST_F(NodeShaders, CompileForAllLights) {
+    constexpr LightCounts cases[] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+    for (const uint32_t typeId : {150, 154, 155, 156})
+        for (const size_t profile : {0, 4, 6, 8})
+            for (const LightCounts& counts : cases)
+                for (const bool isFirst : {true, false}) {
+                    SmallEffect effect(false);
+                    effect.use(*findEffectNode(typeId), 0, isFirst);
+                    try {
+                        const CPassDesc pass = {.isFirst = isFirst, .hdr = profile == 8, .counts = counts};
+                        EXPECT_TRUE(generate(effect, getAllProfiles()[profile], pass));
+                    } catch (const std::exception& error) {
+                        ADD_FAILURE() << typeId << " on " << getAllProfiles()[profile].name() << ": " << error.what();
+                    }
+                }
+}
+
+// As many lights of each kind as profiles have room for: each one less in a pass is a pass more.
+TEST_F(NodeShaders, FitManyLightsIntoAPass) {
+    const struct {
+        uint32_t typeId;
+        size_t profile;
+        uint32_t lights, pointLights, lightmaps, vertexLightmaps;
+    } cases[] = {
+        {150, 0, 12, 6, 7, 7}, {150, 4, 12, 6, 7, 7}, {150, 6, 12, 8, 7, 7}, {154, 0, 2, 3, 2, 1},
+        {154, 2, 12, 5, 2, 1}, {154, 4, 12, 5, 2, 1}, {154, 6, 12, 8, 2, 2}, {155, 0, 3, 3, 2, 2},
+        {155, 4, 3, 3, 2, 2},  {155, 6, 4, 4, 2, 2},  {156, 0, 2, 2, 1, 1},  {156, 4, 3, 3, 1, 1},
+        {156, 6, 4, 4, 1, 1},
+    };
+    for (const auto& test : cases)
+        for (const LightCounts& counts :
+             {LightCounts{test.lights, 0, 0, 0}, LightCounts{0, test.pointLights, 0, 0},
+              LightCounts{0, 0, test.lightmaps, 0}, LightCounts{0, 0, 0, test.vertexLightmaps}}) {
+            SmallEffect effect(false);
+            const EffectLink texture = {effect.add(1, {{effect.add(14)}})};
+            std::vector<EffectLink> colors = {texture};
+            if (findEffectNode(test.typeId)->inputCount() == 4) colors.push_back(texture);  // highlights
+            effect.add(202, {{effect.add(test.typeId, colors)}});
+            try {
+                EXPECT_TRUE(generate(effect, getAllProfiles()[test.profile], {.counts = counts}));
+            } catch (const std::exception& error) {
+                ADD_FAILURE() << test.typeId << " on " << getAllProfiles()[test.profile].name() << ": " << error.what();
+            }
+        }
+}
+
+// Bakers see the colours that people see.
+TEST_F(NodeShaders, GiveWhatTheCPUComputes) {
+    TextureKit kit;
+    struct : CEffectSampler::ICoordSource {
+        bool getUV(uint32_t, CVector2*) const override { return false; }
+        bool getColor(uint32_t, ColorRGB*) const override { return false; }
+    } nowhere;
+    for (const uint32_t typeId : {2,   4,   100, 102, 104, 106, 108, 110, 112, 114, 116, 117,
+                                  118, 119, 120, 122, 124, 126, 127, 128, 129, 130, 134}) {
+        CEffectNode& kind = *findEffectNode(typeId);
+        for (size_t output = 0; output < kind.outputCount(); ++output) {
+            SmallEffect effect(false);
+            effect.use(kind, output);
+            effect.add(250, {effect.nodes.back().inputs[0]});
+            // Each source has values of its own, and all are in the code.
+            float value = 0.9f;
+            for (EffectGraphNode& node : effect.nodes) {
+                if (auto* numbers = node.instance->getFloatParameters()) {
+                    numbers->setValue(0, value *= 0.8f);
+                    numbers->setDisplayName(0, "");
+                }
+                if (auto* colors = node.instance->getVectorParameters()) {
+                    colors->setValue(0, {value *= 0.8f, value / 2, value / 4});
+                    colors->setDisplayName(0, "");
+                }
+            }
+            const EffectValues values(effect);
+            CEffectStatParameters material;
+            adaptValues(values, nullptr, material, [](uint64_t) { return TexturePtr(); });
+            const auto color =
+                EffectProgram(effect, RenderKind::sampledColor, values.bindings, material, kit.textures.library())
+                    .run(nowhere);
+            ASSERT_TRUE(color) << nameOf(kind);
+            const auto pass = generate(effect, getAllProfiles()[0], {}, FogType::none);
+            ASSERT_TRUE(pass);
+            const ColorRGBA drawn = colorFromARGB(draw(*pass));
+            EXPECT_NEAR(drawn.r, std::clamp(color->r, 0.0f, 1.0f), 0.006f) << nameOf(kind) << " " << output;
+            EXPECT_NEAR(drawn.g, std::clamp(color->g, 0.0f, 1.0f), 0.006f) << nameOf(kind) << " " << output;
+            EXPECT_NEAR(drawn.b, std::clamp(color->b, 0.0f, 1.0f), 0.006f) << nameOf(kind) << " " << output;
+        }
+    }
+}
