@@ -11,8 +11,7 @@
 //
 // Every object that an operation creates belongs to the host, which ends it with `release` before it releases the
 // renderer. Operations named `get...` only lend. A renderer and its objects are used by one thread at a time, the
-// same from `beginScene` to `endScene`. A host that uses OpenGL itself does so outside of that, and first makes its
-// context current again: the renderer may have left the thread without one.
+// same from `beginScene` to `endScene`. A host that uses OpenGL itself does so outside of that.
 //
 // Arguments are never null, unless an operation says that they may be.
 //

@@ -1,6 +1,7 @@
 #include "device/opengl/context.h"
 
 #include "device/opengl/functions.h"
+#include "device/opengl/hostcontext.h"
 
 #include <epoxy/egl.h>
 #include <system.h>
@@ -26,18 +27,34 @@ EGLDisplay display() {
     return opened;
 }
 
+EGLContext createHandle() {
+    constexpr EGLint attributes[] = {
+        EGL_CONTEXT_MAJOR_VERSION,           4,       EGL_CONTEXT_MINOR_VERSION, 5, EGL_CONTEXT_OPENGL_PROFILE_MASK,
+        EGL_CONTEXT_OPENGL_CORE_PROFILE_BIT, EGL_NONE};
+    const EGLenum hostsApi = eglQueryAPI();
+    if (display() == EGL_NO_DISPLAY || !eglBindAPI(EGL_OPENGL_API)) return EGL_NO_CONTEXT;
+    const EGLContext handle = eglCreateContext(display(), EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, attributes);
+    eglBindAPI(hostsApi);
+    return handle;
+}
+
+bool setCurrent(EGLContext handle) {
+    return eglMakeCurrent(display(), EGL_NO_SURFACE, EGL_NO_SURFACE, handle);
+}
+
+thread_local HostContext hostContext;
+// Turns on this thread of devices that are in the middle of a scene of another. What is meant for them must reach
+// neither the host's context nor another device, and cannot do without any: it goes to one that nobody sees.
+thread_local unsigned refusedTurns = 0;
+thread_local EGLContext nobodys = EGL_NO_CONTEXT;
+
 }  // namespace
 
 thread_local Context* Context::current = nullptr;
 
 std::unique_ptr<Context> Context::create() {
-    constexpr EGLint attributes[] = {
-        EGL_CONTEXT_MAJOR_VERSION,           4,       EGL_CONTEXT_MINOR_VERSION, 5, EGL_CONTEXT_OPENGL_PROFILE_MASK,
-        EGL_CONTEXT_OPENGL_CORE_PROFILE_BIT, EGL_NONE};
-    if (display() == EGL_NO_DISPLAY || !eglBindAPI(EGL_OPENGL_API)) return nullptr;
-    const EGLContext handle = eglCreateContext(display(), EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, attributes);
-    if (handle == EGL_NO_CONTEXT) return nullptr;
-    return std::unique_ptr<Context>(new Context(handle));
+    const EGLContext handle = createHandle();
+    return handle == EGL_NO_CONTEXT ? nullptr : std::unique_ptr<Context>(new Context(handle));
 }
 
 Context::~Context() {
@@ -47,20 +64,32 @@ Context::~Context() {
 
 void Context::makeCurrent() {
     if (current == this && eglGetCurrentContext() == handle_) return;
-    if (eglMakeCurrent(display(), EGL_NO_SURFACE, EGL_NO_SURFACE, handle_)) {
+    if (!current) hostContext.stepAside();
+    if (setCurrent(handle_)) {
         current = this;
-    } else if (!std::exchange(isRefused_, true)) {
+        refusedTurns = 0;
+        return;
+    }
+    if (!nobodys) nobodys = createHandle();
+    setCurrent(nobodys);
+    current = nullptr;
+    ++refusedTurns;
+    if (!std::exchange(isRefused_, true)) {
         platform::showWarning(u"OpenGL", u"a device is called by one thread in the middle of a scene of another");
     }
 }
 
 void Context::leaveThread() {
-    if (current != this) return;
-    // A host may have put a context of its own in place of this one.
-    if (eglGetCurrentContext() == handle_) {
-        eglMakeCurrent(display(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    if (current == this) {
+        current = nullptr;
+        // A host may have put a context of its own in place of this one.
+        if (eglGetCurrentContext() != handle_) return hostContext.forget();
+    } else if (current || refusedTurns == 0 || --refusedTurns > 0) {
+        return;
     }
-    current = nullptr;
+    setCurrent(EGL_NO_CONTEXT);
+    if (nobodys) eglDestroyContext(display(), std::exchange(nobodys, EGL_NO_CONTEXT));
+    hostContext.comeBack();
 }
 
 const Identity& identity() {

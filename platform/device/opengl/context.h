@@ -19,9 +19,9 @@ public:
     void take() {
         if (turns_++ == 0 || current != this) makeCurrent();
     }
-    // The last time, the thread lets go of it, so that the host may go on in another one.
+    // The last time, the thread lets go of it, and the host has its own context again.
     void giveBack() {
-        if (--turns_ == 0) leaveThread();
+        if (--turns_ == 0 || current != this) leaveThread();
     }
 
     class Turn {
