@@ -19,6 +19,7 @@ struct Settings {
     bool direct3DHidden = false;
     std::vector<D3DDISPLAYMODE> modes;
     std::string vertexProfile, pixelProfile;
+    bool cardAssumed = false;
     std::vector<D3DFORMAT> refusedFormats;
     DWORD hiddenCaps2 = 0, hiddenMiscellaneous = 0, hiddenStencil = 0;
 };
@@ -46,6 +47,10 @@ bool isDirect3DHidden() {
 
 const std::vector<D3DDISPLAYMODE>& displayModes() {
     return settings.modes;
+}
+
+bool isCardAssumed() {
+    return settings.cardAssumed;
 }
 
 bool isRefused(D3DFORMAT format) {
@@ -100,6 +105,10 @@ void setDisplayModes(std::vector<D3DDISPLAYMODE> modes) {
 void setShaderProfiles(std::string_view vertex, std::string_view pixel) {
     settings.vertexProfile = vertex;
     settings.pixelProfile = pixel;
+}
+
+void assumeCard(bool assumed) {
+    settings.cardAssumed = assumed;
 }
 
 void refuseFormats(std::vector<D3DFORMAT> formats) {

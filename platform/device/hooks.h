@@ -11,6 +11,7 @@ namespace device::hooks {
 bool failsCreation(devicehooks::Kind kind);
 bool isDirect3DHidden();
 const std::vector<D3DDISPLAYMODE>& displayModes();  // empty: the real ones
+bool isCardAssumed();
 bool isRefused(D3DFORMAT format);
 void hideFrom(D3DCAPS9& caps);
 // Empty where the real one counts.

@@ -46,6 +46,13 @@ bool hasOurPixels(xcb_connection_t* connection, uint8_t depth) {
     return false;
 }
 
+uint32_t visualOf(xcb_connection_t* connection, xcb_window_t window) {
+    const auto request = xcb_get_window_attributes(connection, window);
+    const Answer<xcb_get_window_attributes_reply_t> reply(
+        xcb_get_window_attributes_reply(connection, request, nullptr));
+    return reply ? reply->visual : 0;
+}
+
 }  // namespace
 
 void Presenter::Disconnect::operator()(xcb_connection_t* connection) const {
@@ -79,7 +86,7 @@ std::optional<platform::WindowSize> Presenter::prepare(HWND window) {
     if (!geometry || !hasOurPixels(connection, geometry->depth)) return std::nullopt;
     if (target_.window != window) {
         if (target_.context) xcb_free_gc(connection, target_.context);
-        target_ = {window, xcb_generate_id(connection), geometry->depth};
+        target_ = {window, xcb_generate_id(connection), geometry->depth, visualOf(connection, window)};
         xcb_create_gc(connection, target_.context, window, 0, nullptr);
     }
     return platform::WindowSize{geometry->width, geometry->height};

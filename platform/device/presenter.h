@@ -21,6 +21,8 @@ public:
     // The inner size of the window, when it can show something. What was shown before is on the screen by then, and the
     // memory free again.
     std::optional<platform::WindowSize> prepare(HWND window);
+    // How the prepared window keeps its pixels, as X11 numbers it.
+    uint32_t visual() const { return target_.visual; }
     // Room for a picture, a blue, a green, a red and an unused byte each pixel, rows from the top.
     uint8_t* memory(UINT width, UINT height);
     // Puts the picture in that memory into the prepared window, its corner at `x`, `y`.
@@ -37,6 +39,7 @@ private:
         uint32_t window;
         uint32_t context;  // X11's graphics context for it
         uint8_t depth;
+        uint32_t visual;
     };
     struct Disconnect {
         void operator()(xcb_connection_t* connection) const;

@@ -29,6 +29,9 @@ void setDisplayModes(std::vector<D3DDISPLAYMODE> modes);
 // What the shader-profile queries answer ("ps_2_0"); an empty text brings the real one back.
 void setShaderProfiles(std::string_view vertex, std::string_view pixel);
 
+// Devices that are created while this is set show their pictures as with a graphics card, without reading them back.
+void assumeCard(bool assumed);
+
 // Formats that CheckDeviceFormat refuses, whatever they are asked for; an empty list allows all again.
 void refuseFormats(std::vector<D3DFORMAT> formats);
 

@@ -1,45 +1,56 @@
 #include "device/opengl/context.h"
 
+#include "device/hooks.h"
 #include "device/opengl/functions.h"
 #include "device/opengl/hostcontext.h"
 
 #include <epoxy/egl.h>
 #include <system.h>
 
+#include <algorithm>
+#include <string_view>
 #include <utility>
 
 namespace device::opengl {
 
 namespace {
 
-// Opened once and never closed: closing unloads the driver, and with it the names of its code in the reports of
+// What is opened is never closed: closing unloads the driver, and with it the names of its code in the reports of
 // sanitizers.
-EGLDisplay display() {
+EGLDisplay open(EGLDisplay display) {
+    return display != EGL_NO_DISPLAY && eglInitialize(display, nullptr, nullptr) ? display : EGL_NO_DISPLAY;
+}
+
+// Where no window is needed.
+EGLDisplay ownDisplay() {
     static const EGLDisplay opened = [] {
         // Not every driver can do without a display, or says so.
-        for (const EGLDisplay display :
-             {eglGetPlatformDisplayEXT(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr),
-              eglGetDisplay(EGL_DEFAULT_DISPLAY)}) {
-            if (display != EGL_NO_DISPLAY && eglInitialize(display, nullptr, nullptr)) return display;
-        }
-        return EGL_NO_DISPLAY;
+        const EGLDisplay display =
+            open(eglGetPlatformDisplayEXT(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr));
+        return display != EGL_NO_DISPLAY ? display : open(eglGetDisplay(EGL_DEFAULT_DISPLAY));
     }();
     return opened;
 }
 
-EGLContext createHandle() {
+EGLContext createHandle(EGLDisplay display) {
     constexpr EGLint attributes[] = {
         EGL_CONTEXT_MAJOR_VERSION,           4,       EGL_CONTEXT_MINOR_VERSION, 5, EGL_CONTEXT_OPENGL_PROFILE_MASK,
         EGL_CONTEXT_OPENGL_CORE_PROFILE_BIT, EGL_NONE};
     const EGLenum hostsApi = eglQueryAPI();
-    if (display() == EGL_NO_DISPLAY || !eglBindAPI(EGL_OPENGL_API)) return EGL_NO_CONTEXT;
-    const EGLContext handle = eglCreateContext(display(), EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, attributes);
+    if (display == EGL_NO_DISPLAY || !eglBindAPI(EGL_OPENGL_API)) return EGL_NO_CONTEXT;
+    const EGLContext handle = eglCreateContext(display, EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, attributes);
     eglBindAPI(hostsApi);
     return handle;
 }
 
-bool setCurrent(EGLContext handle) {
-    return eglMakeCurrent(display(), EGL_NO_SURFACE, EGL_NO_SURFACE, handle);
+bool setCurrent(EGLDisplay display, EGLContext handle) {
+    return eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, handle);
+}
+
+Identity identityOf(Context& context) {
+    const Context::Turn turn(context);
+    const auto text = [](GLenum name) { return reinterpret_cast<const char*>(gl::GetString(name)); };
+    return {text(GL_RENDERER), text(GL_VERSION)};
 }
 
 thread_local HostContext hostContext;
@@ -52,26 +63,39 @@ thread_local EGLContext nobodys = EGL_NO_CONTEXT;
 
 thread_local Context* Context::current = nullptr;
 
+std::unique_ptr<Context> Context::createOn(EGLDisplay display) {
+    const EGLContext handle = createHandle(display);
+    return handle == EGL_NO_CONTEXT ? nullptr : std::unique_ptr<Context>(new Context(display, handle));
+}
+
 std::unique_ptr<Context> Context::create() {
-    const EGLContext handle = createHandle();
-    return handle == EGL_NO_CONTEXT ? nullptr : std::unique_ptr<Context>(new Context(handle));
+    if (hasCard()) {
+        // Only a context of X11's display draws to its windows. That of another machine does not know this one's card.
+        auto context = createOn(open(eglGetPlatformDisplayEXT(EGL_PLATFORM_X11_EXT, EGL_DEFAULT_DISPLAY, nullptr)));
+        if (context && identityOf(*context).renderer == identity().renderer) return context;
+    }
+    return createOn(ownDisplay());
 }
 
 Context::~Context() {
     leaveThread();
-    eglDestroyContext(display(), handle_);
+    eglDestroyContext(display_, handle_);
+}
+
+bool Context::drawTo(EGLSurface surface) {
+    return current == this && eglMakeCurrent(display_, surface, surface, handle_);
 }
 
 void Context::makeCurrent() {
     if (current == this && eglGetCurrentContext() == handle_) return;
     if (!current) hostContext.stepAside();
-    if (setCurrent(handle_)) {
+    if (setCurrent(display_, handle_)) {
         current = this;
         refusedTurns = 0;
         return;
     }
-    if (!nobodys) nobodys = createHandle();
-    setCurrent(nobodys);
+    if (!nobodys) nobodys = createHandle(ownDisplay());
+    setCurrent(ownDisplay(), nobodys);
     current = nullptr;
     ++refusedTurns;
     if (!std::exchange(isRefused_, true)) {
@@ -87,20 +111,25 @@ void Context::leaveThread() {
     } else if (current || refusedTurns == 0 || --refusedTurns > 0) {
         return;
     }
-    setCurrent(EGL_NO_CONTEXT);
-    if (nobodys) eglDestroyContext(display(), std::exchange(nobodys, EGL_NO_CONTEXT));
+    setCurrent(eglGetCurrentDisplay(), EGL_NO_CONTEXT);
+    if (nobodys) eglDestroyContext(ownDisplay(), std::exchange(nobodys, EGL_NO_CONTEXT));
     hostContext.comeBack();
 }
 
 const Identity& identity() {
     static const Identity found = [] {
-        const std::unique_ptr<Context> context = Context::create();
-        if (!context) return Identity();
-        const Context::Turn turn(*context);
-        const auto text = [](GLenum name) { return reinterpret_cast<const char*>(gl::GetString(name)); };
-        return Identity{text(GL_RENDERER), text(GL_VERSION)};
+        const std::unique_ptr<Context> context = Context::createOn(ownDisplay());
+        return context ? identityOf(*context) : Identity();
     }();
     return found;
+}
+
+bool hasCard() {
+    constexpr std::string_view programs[] = {"llvmpipe", "softpipe", "swrast", "Software Rasterizer"};
+    const std::string& renderer = identity().renderer;
+    return hooks::isCardAssumed() || std::ranges::none_of(programs, [&](std::string_view program) {
+               return renderer.find(program) != std::string::npos;
+           });
 }
 
 }  // namespace device::opengl

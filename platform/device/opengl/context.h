@@ -5,7 +5,10 @@
 
 namespace device::opengl {
 
-// An OpenGL context of a device's own, that needs no display and draws to no surface.
+struct Identity;
+
+// An OpenGL context of a device's own. It needs no display, and draws to windows only where a graphics card does the
+// work.
 class Context {
 public:
     // Null on a machine without OpenGL 4.5.
@@ -24,6 +27,10 @@ public:
         if (--turns_ == 0 || current != this) leaveThread();
     }
 
+    // Until the thread lets go of it, framebuffer 0 is that surface of its EGL display. False where it cannot be.
+    bool drawTo(void* surface);
+    void* display() const { return display_; }
+
     class Turn {
     public:
         explicit Turn(Context& context) : context_(context) { context.take(); }
@@ -36,12 +43,16 @@ public:
     };
 
 private:
-    explicit Context(void* handle) : handle_(handle) {}
+    Context(void* display, void* handle) : display_(display), handle_(handle) {}
+
+    static std::unique_ptr<Context> createOn(void* display);
+    friend const Identity& identity();
 
     void makeCurrent();
     void leaveThread();
 
     static thread_local Context* current;
+    void* display_;
     void* handle_;
     unsigned turns_ = 0;
     bool isRefused_ = false;  // said once
@@ -53,5 +64,7 @@ struct Identity {
     std::string version;
 };
 const Identity& identity();
+// Whether pictures are made by a graphics card, not by the processor.
+bool hasCard();
 
 }  // namespace device::opengl

@@ -6,6 +6,7 @@
 #include "device/opengl/programs.h"
 #include "device/opengl/resources.h"
 #include "device/opengl/settings.h"
+#include "device/opengl/windowsurfaces.h"
 #include "device/presenter.h"
 #include "image/pixelformat.h"
 
@@ -129,7 +130,9 @@ private:
     void markDrawn(const Surface& surface);
     // A target without alpha has one in OpenGL, which must stay 1.
     void makeOpaque(const Surface& surface, const RECT& rect);
-    void show(const Presentation& presentation);
+    // Whether the graphics card does it, at the screen's refresh where that is wanted.
+    bool show(const Presentation& presentation);
+    void showInWindow(const Surface& picture, const RECT& source, bool atRefresh);
 
     std::unique_ptr<Context> context_;
     Framebuffers framebuffers_{*context_};
@@ -140,6 +143,8 @@ private:
     ConstantBuffer vertexConstants_{shader::vertexConstantsBinding, sizeof(shader::VertexConstants)};
     ConstantBuffer pixelConstants_{shader::pixelConstantsBinding, sizeof(shader::PixelConstants)};
     Presenter presenter_;
+    const bool hasCard_ = hasCard();
+    WindowSurfaces windows_{*context_};
     std::unique_ptr<Surface> stretched_;  // where pictures get the size of their window
     GLuint framebuffer_ = 0;
     UINT samplesPerPixel_ = 1;
@@ -351,13 +356,18 @@ void OpenGLDriver::drawLastPixels(const State& state, const DrawCall& call, GLsi
 
 void OpenGLDriver::present(const Presentation& presentation) {
     const Context::Turn turn(*context_);
-    show(presentation);
-    if (presentation.refreshRate > 0) presenter_.waitForRefresh(presentation.refreshRate);
+    const bool byCard = show(presentation);
+    if (presentation.refreshRate == 0) return;
+    // Not every card's driver waits for the screen when it is told to. One that does is never held up by a higher rate.
+    presenter_.waitForRefresh(presentation.refreshRate + (byCard ? presentation.refreshRate / 10 : 0));
 }
 
-void OpenGLDriver::show(const Presentation& presentation) {
+bool OpenGLDriver::show(const Presentation& presentation) {
     const auto window = presenter_.prepare(presentation.window);
-    if (!window) return;
+    if (!window) {
+        windows_.forget(presentation.window);
+        return false;
+    }
     const RECT place = presentation.destination
                            ? *presentation.destination
                            : RECT{0, 0, static_cast<LONG>(window->width), static_cast<LONG>(window->height)};
@@ -365,7 +375,7 @@ void OpenGLDriver::show(const Presentation& presentation) {
     const auto height = static_cast<UINT>(place.bottom - place.top);
     if (place.left >= place.right || place.top >= place.bottom || width > maximumTextureEdge ||
         height > maximumTextureEdge) {
-        return;
+        return false;
     }
     Surface* picture = &presentation.picture;
     RECT source = presentation.source;
@@ -382,6 +392,12 @@ void OpenGLDriver::show(const Presentation& presentation) {
         picture = stretched_.get();
         source = picture->area();
     }
+    // A window keeps nothing of what it showed before, and gamma is the processor's work.
+    if (hasCard_ && !presentation.destination && !presentation.gamma &&
+        windows_.select(presentation.window, presenter_.visual())) {
+        showInWindow(*picture, source, presentation.refreshRate > 0);
+        return true;
+    }
     uint8_t* pixels = presenter_.memory(width, height);
     gl::BindFramebuffer(GL_READ_FRAMEBUFFER, framebuffers_.find(picture));
     gl::PixelStorei(GL_PACK_ROW_LENGTH, 0);
@@ -389,6 +405,20 @@ void OpenGLDriver::show(const Presentation& presentation) {
                    GL_UNSIGNED_INT_8_8_8_8_REV, pixels);
     if (presentation.gamma) applyGamma({pixels, size_t{width} * height * 4}, *presentation.gamma);
     presenter_.show(place.left, place.top, width, height);
+    return false;
+}
+
+// The picture has the size of the selected window.
+void OpenGLDriver::showInWindow(const Surface& picture, const RECT& source, bool atRefresh) {
+    const GLint width = source.right - source.left, height = source.bottom - source.top;
+    settings_.forgetAreas();
+    open({0, 0, width, height});
+    // Rows of windows begin at the bottom.
+    gl::BlitNamedFramebuffer(framebuffers_.find(&picture), 0, source.left, source.top, source.right, source.bottom, 0,
+                             height, width, 0, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    changes_ |= Settings::forgottenAreas;
+    windows_.show(atRefresh);
+    gl::BindFramebuffer(GL_DRAW_FRAMEBUFFER, framebuffer_);
 }
 
 }  // namespace

@@ -76,6 +76,7 @@ FUNCTION(ClearNamedFramebufferfv);
 FUNCTION(ClearNamedFramebufferiv);
 FUNCTION(CreateFramebuffers);
 FUNCTION(DeleteFramebuffers);
+FUNCTION(DrawBuffer);
 FUNCTION(NamedFramebufferRenderbuffer);
 FUNCTION(NamedFramebufferTexture);
 FUNCTION(NamedFramebufferTextureLayer);

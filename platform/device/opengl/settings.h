@@ -20,6 +20,10 @@ public:
     void open(const RECT& rect);
     static constexpr uint32_t changedByOpening = colorMask | depthTest | stencilTest | scissoring;
 
+    // The first window that a context draws to changes both.
+    void forgetAreas() { scissor_ = {}, viewport_ = {}; }
+    static constexpr uint32_t forgottenAreas = scissoring | viewport;
+
     void setColorMask(DWORD channels);  // as in D3DRS_COLORWRITEENABLE
     void setPointSize(float size);
     void setOwnPointSize(bool on) { enable(ownPointSize_, GL_PROGRAM_POINT_SIZE, on); }  // that of the vertex shader

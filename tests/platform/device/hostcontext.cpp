@@ -115,6 +115,11 @@ TEST_F(DeviceDrawing, GoesOnInAnotherThread) {
     drawAs(0xFF0000FF);
 }
 
+// SDL leaves what D-Bus keeps for the whole process.
+extern "C" const char* __lsan_default_suppressions() {
+    return "leak:libdbus";
+}
+
 // Windows as the libraries open them that most games use. Both remember what they made current.
 struct GameWindow {
     virtual ~GameWindow() = default;

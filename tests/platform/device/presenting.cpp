@@ -2,10 +2,14 @@
 
 #include "platform/device/drawing.h"
 
+#include <system.h>
 #include <xcb/xcb.h>
 
 #include <chrono>
+#include <cstdlib>
+#include <filesystem>
 #include <memory>
+#include <string>
 
 namespace {
 
@@ -47,11 +51,16 @@ private:
     int16_t nextX_ = 0;
 };
 
-class Presenting : public DeviceDrawing {
+// Through memory, and as with a graphics card.
+class Presenting : public DeviceDrawing, public testing::WithParamInterface<bool> {
 protected:
     void SetUp() override {
         if (!display.exists()) GTEST_SKIP() << "no display";
+        devicehooks::assumeCard(GetParam());
+        // It would tell that the card's way is closed.
+        platform::setWarningHook([](auto, auto text) { ADD_FAILURE() << platform::toUtf8(text); });
     }
+    void TearDown() override { platform::setWarningHook({}); }
 
     void openDevice(const D3DPRESENT_PARAMETERS& parameters, HWND window) {
         device = makeDevice(D3DDEVTYPE_HAL, parameters, window);
@@ -76,7 +85,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Presenting, ShowsEveryPixelInSeveralWindows) {
+TEST_P(Presenting, ShowsEveryPixelInSeveralWindows) {
     const uint32_t first = display.openWindow(60, 40), second = display.openWindow(20, 30);
     openDevice(inWindow(60, 40), first);
     present();
@@ -91,7 +100,7 @@ TEST_F(Presenting, ShowsEveryPixelInSeveralWindows) {
                         })));
 }
 
-TEST_F(Presenting, FillsTheScreenWithGamma) {
+TEST_P(Presenting, FillsTheScreenWithGamma) {
     const uint32_t window = display.openWindow(30, 20);
     D3DPRESENT_PARAMETERS parameters = inWindow(64, 48);
     parameters.Windowed = FALSE;
@@ -122,7 +131,7 @@ TEST_F(Presenting, FillsTheScreenWithGamma) {
     EXPECT_EQ(colorAt(display.see(window, 30, 20), 5, 5), 0xFF204060u);
 }
 
-TEST_F(Presenting, KeepsToTheRefreshRate) {
+TEST_P(Presenting, KeepsToTheRefreshRate) {
     devicehooks::setDisplayModes({{640, 480, 100, D3DFMT_X8R8G8B8}});
     D3DPRESENT_PARAMETERS parameters = inWindow(8, 8);
     parameters.PresentationInterval = D3DPRESENT_INTERVAL_ONE;
@@ -132,7 +141,7 @@ TEST_F(Presenting, KeepsToTheRefreshRate) {
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(95));
 }
 
-TEST_F(Presenting, OutlivesItsWindow) {
+TEST_P(Presenting, OutlivesItsWindow) {
     const uint32_t window = display.openWindow(8, 8);
     openDevice(inWindow(8, 8), window);
     device->Present(nullptr, nullptr, 0, nullptr);
@@ -143,3 +152,62 @@ TEST_F(Presenting, OutlivesItsWindow) {
     present(nullptr, nullptr, next);
     EXPECT_TRUE(matches(display.see(next, 8, 8), opaqueNoise(8, 8)));
 }
+
+TEST_P(Presenting, FollowsTheSizeOfItsWindow) {
+    const uint32_t window = display.openWindow(40, 30);
+    openDevice(inWindow(40, 30), window);
+    present();
+    const uint32_t size[] = {60, 50};
+    xcb_configure_window(display.connection, window, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, size);
+    free(xcb_get_input_focus_reply(display.connection, xcb_get_input_focus(display.connection), nullptr));
+    D3DPRESENT_PARAMETERS parameters = inWindow(60, 50);
+    ASSERT_EQ(device->Reset(&parameters), D3D_OK);
+    const auto picture = makeTexture(60, 50, noise);
+    device->SetPixelShader(pixelShader("ps_2_0\ndcl t0.xy\ndcl_2d s0\ntexld r0, t0, s0\nmov oC0, r0\n").get());
+    device->SetTexture(0, picture.get());
+    cover();
+    present();
+    EXPECT_TRUE(matches(display.see(window, 60, 50), opaqueNoise(60, 50)));
+}
+
+TEST_P(Presenting, LetsTwoDevicesShowAndDrawInTurn) {
+    const uint32_t windows[] = {display.openWindow(16, 8), display.openWindow(24, 20)};
+    openDevice(inWindow(16, 8), windows[0]);
+    auto other = makeDevice(D3DDEVTYPE_HAL, inWindow(24, 20), windows[1]);
+    for (const D3DCOLOR color : {0xFF204060, 0xFF00FF00}) {
+        other->Clear(0, nullptr, D3DCLEAR_TARGET, color, 1, 0);
+        cover();
+        present();
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(other->Present(nullptr, nullptr, 0, nullptr), D3D_OK);
+        EXPECT_TRUE(matches(display.see(windows[0], 16, 8), opaqueNoise(16, 8)));
+        EXPECT_EQ(colorAt(display.see(windows[1], 24, 20), 23, 19), color);
+    }
+}
+
+// In a process of its own: OpenGL keeps to the display that it found first.
+TEST_P(Presenting, OutlivesItsDisplay) {
+    const std::string server = "/usr/bin/Xvfb";
+    if (!std::filesystem::exists(server)) GTEST_SKIP() << "no display to end";
+    const auto showAndEnd = [&] {
+        platform::ChildProcess process(server, {"-displayfd", "1"}, {}, true);
+        std::string number;
+        for (char next; process.read(&next, 1) == 1 && next != '\n';) number += next;
+        setenv("DISPLAY", (":" + number).c_str(), 1);
+        Display ending;
+        const uint32_t window = ending.openWindow(16, 8);
+        openDevice(inWindow(16, 8), window);
+        present();
+        EXPECT_TRUE(matches(ending.see(window, 16, 8), opaqueNoise(16, 8)));
+        process.limitTime(std::chrono::milliseconds(1));
+        process.wait();
+        present();
+        device->Clear(0, nullptr, D3DCLEAR_TARGET, 0xFF204060, 1, 0);
+        EXPECT_EQ(colorAt(targetPicture(), 15, 7), 0xFF204060u);
+        device.reset();
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT((showAndEnd(), std::_Exit(HasFailure())), testing::ExitedWithCode(0), "");
+}
+
+INSTANTIATE_TEST_SUITE_P(, Presenting, testing::Bool(),
+                         [](const auto& card) { return card.param ? "WithCard" : "ThroughMemory"; });
