@@ -77,7 +77,7 @@ private:
     WText& text_;
 };
 
-// Records. All are single-precision, without padding, and start as zeros.
+// Records. All are single-precision, without padding, and start as zeros, but colours with an alpha as opaque ones.
 
 struct CVector2 {
     float x = 0, y = 0;
@@ -154,7 +154,7 @@ struct ColorRGB {
 };
 
 struct ColorRGBA {
-    float r = 0, g = 0, b = 0, a = 0;
+    float r = 0, g = 0, b = 0, a = 1;
     bool operator==(const ColorRGBA&) const = default;
 };
 

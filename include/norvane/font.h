@@ -21,8 +21,7 @@ struct IFont : IGeneric {
     virtual uint32_t fitCharacters(int32_t width, const WChar* text) = 0;
     // Cuts off what reaches out of the rectangle. The first two values are not used, and fonts from files draw nothing.
     virtual void drawTextInRect(uint32_t, uint32_t, const WChar* text, const Rect& rect, const ColorRGBA& color) = 0;
-    // `drawn` may be null; it receives the area that the text takes. With the colour {1, 1, 1} nothing is seen: its
-    // alpha is 0.
+    // `drawn` may be null; it receives the area that the text takes.
     virtual void drawText(int32_t x, int32_t y, const WChar* text, Rect* drawn, const ColorRGBA& color) = 0;
 };
 

@@ -95,7 +95,7 @@ void CFontBase::drawText(int32_t x, int32_t y, const WChar* text, Rect* drawn, c
     ++useStamp_;
     IDirect3DDevice9& device = *core_.device();
     const ScopedStateGroup states(core_.stateBlocks(), StateGroup::text);
-    const bool modulated = color != ColorRGBA();
+    const bool modulated = color != ColorRGBA{0, 0, 0, 0};  // which stands for the glyphs' own colours
     device.SetPixelShader(modulated ? core_.internals().textureColorModulate() : core_.internals().textureColor());
     if (modulated) device.SetPixelShaderConstantF(0, &color.r, 1);
     device.SetTexture(0, texture_);

@@ -245,9 +245,9 @@ TEST(EffectNodes, ComputeTheirValuesOnTheCPU) {
     const struct {
         uint32_t typeId;
         float parameter;
-        ColorRGBA first, second = {};  // outputs
+        ColorRGBA first, second = {};  // outputs; an alpha of 1 is not compared
     } cases[] = {
-        {2, 0.5f, {0.5f, 0, 0, 0}},
+        {2, 0.5f, {0.5f}},
         {4, 0.5f, {0.5f}},
         {100, 0, a, {0.8f}},
         {102, 0, {0.1f, 0.2f, 0.3f}},
@@ -280,7 +280,7 @@ TEST(EffectNodes, ComputeTheirValuesOnTheCPU) {
             EXPECT_FLOAT_EQ(outputs[0].color.g, test.first.g) << test.typeId;
             EXPECT_FLOAT_EQ(outputs[0].color.b, test.first.b) << test.typeId;
         }
-        if (test.first.a != 0) {
+        if (test.first.a != 1) {
             EXPECT_FLOAT_EQ(outputs[0].color.a, test.first.a) << test.typeId;
         }
         EXPECT_FLOAT_EQ(outputs[1].color.r, test.second.r) << test.typeId;

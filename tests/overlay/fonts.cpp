@@ -148,7 +148,7 @@ TEST_F(BitmapFonts, ReplaceGlyphsInTheTexture) {
         WText text;
         for (int i = 0; i < 4; ++i) text += static_cast<WChar>(0x100 + (round * round % 509 + i * i * 7) % 0x200);
         kit.clear();
-        font->drawText(0, 0, text.c_str(), nullptr, {});
+        font->drawText(0, 0, text.c_str(), nullptr, {0, 0, 0, 0});
         const Picture picture = kit.picture();
         uint32_t x = 0;
         for (const WChar character : text) {
@@ -166,7 +166,7 @@ TEST_F(BitmapFonts, ReplaceGlyphsInTheTexture) {
     WText everything;
     for (const TestGlyph& glyph : glyphs) everything += glyph.character;
     Rect drawn;
-    font->drawText(0, 0, everything.c_str(), &drawn, {});
+    font->drawText(0, 0, everything.c_str(), &drawn, {0, 0, 0, 0});
     EXPECT_GT(drawn.right, 3000);
 }
 
@@ -190,7 +190,7 @@ TEST_F(BitmapFonts, RefuseDamagedFiles) {
     size_t refused = 0;
     forEachDamagedCopy(good, 500, [&](const std::string& copy) {
         try {
-            kit.load(copy)->drawText(0, 0, u"ab? j\nbaxx", nullptr, {});
+            kit.load(copy)->drawText(0, 0, u"ab? j\nbaxx", nullptr, {0, 0, 0, 0});
         } catch (const std::runtime_error& error) {
             EXPECT_STREQ(error.what(), "can't open font");
             ++refused;

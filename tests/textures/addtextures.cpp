@@ -398,7 +398,7 @@ TEST(AdditionalInfo, DescribesTheFile) {
     EXPECT_EQ(texels[6].r, 5);
     kit.library->removeTexture(identifier);
     details->readTexelsResized(&texels[0].r, 3, 2);
-    EXPECT_EQ(texels[5], ColorRGBA{});
+    EXPECT_EQ(texels[5], (ColorRGBA{0, 0, 0, 0}));
 
     const auto cubeInfo = describe(kit.library->addColor(0, &cube, u"cube"));
     EXPECT_EQ(text(*cubeInfo), "DDS A8R8G8B8 1 1536");

@@ -38,7 +38,7 @@ struct ComposerKit : TestRooms {
 
     // What `draw` leaves on a target of this size.
     Picture picture(uint32_t width, uint32_t height, const std::function<void()>& draw,
-                    const ColorRGBA& background = {}) {
+                    const ColorRGBA& background = {0, 0, 0, 0}) {
         const auto target = host::owned(textures.createImageRT(width, height, true));
         renderer::ITargetSurface* surface = target->getTargetSurface();
         core.beginScene();
