@@ -5,6 +5,7 @@
 #include <system.h>
 
 #include <algorithm>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -49,9 +50,17 @@ bool matches(std::u16string_view name, std::u16string_view pattern) {
                                                 : name[0] == pattern[0] && matches(name.substr(1), pattern.substr(1)));
 }
 
+// The system's own reason, for people who look at the wrong folder, names it as they wrote it.
+fs::path existingFolder(const fs::path& folder) {
+    const fs::path path = fs::absolute(folder).lexically_normal();
+    std::error_code ignored;
+    if (!fs::is_directory(path, ignored)) throw std::runtime_error("There is no folder " + path.string());
+    return fs::canonical(path);
+}
+
 }  // namespace
 
-FolderFileSystem::FolderFileSystem(const fs::path& folder) : folder_(fs::canonical(folder)) {}
+FolderFileSystem::FolderFileSystem(const fs::path& folder) : folder_(existingFolder(folder)) {}
 
 bool FolderFileSystem::staysInside(const fs::path& path) const {
     std::error_code error;

@@ -25,8 +25,10 @@ private:
 // systems where case does not count.
 class FolderFileSystem final : public IVfs {
 public:
-    // Throws std::filesystem::filesystem_error when there is no such folder.
+    // Throws std::runtime_error, with the full path, when there is no such folder.
     explicit FolderFileSystem(const std::filesystem::path& folder);
+
+    const std::filesystem::path& folder() const { return folder_; }
 
     void* query(uint32_t) override { return nullptr; }
     IVfsReader* openReader(const WChar* path) override;

@@ -16,21 +16,21 @@ namespace host {
 
 // Everything that a renderer asks of the program that opens it:
 //
-//     const host::Module module;
+//     const host::Module module(NORVANE_MODULE);  // the installed one; without a path, the one beside the program
 //     host::Host host("data", "user");
 //     const auto renderer = host.createRenderer(*module.factory(), {.width = 1280, .height = 720}, window);
 //
 // It must outlive its renderers.
 class Host {
 public:
-    // The renderer reads its content from `data` and writes into `user`, for one its caches. Both folders must exist. A
-    // tool that makes content gives the same one twice.
+    // The renderer reads its content from `data` and writes into `user`, for one its caches; that folder is made when
+    // it is missing. A tool that makes content gives the same one twice. Throws std::runtime_error without content.
     // The configuration is the XML text of its options, see `IFactory::createRenderer`.
     Host(const std::filesystem::path& data, const std::filesystem::path& user,
          std::string_view configuration = "<renderer/>");
     ~Host();
 
-    // Null when the renderer cannot start: `sink.lastText()` then says why.
+    // Null when the renderer cannot start: `sink.lastText()` then says why, and the log where to look.
     ReleasePtr<renderer::IRenderer> createRenderer(renderer::IFactory& factory,
                                                    const renderer::DisplaySettings& display, uint32_t window = 0,
                                                    bool windowed = true);

@@ -11,6 +11,9 @@ public:
     LayeredFileSystem(const std::filesystem::path& data, const std::filesystem::path& user)
         : data_(data), user_(user) {}
 
+    const std::filesystem::path& dataFolder() const { return data_.folder(); }
+    const std::filesystem::path& userFolder() const { return user_.folder(); }
+
     void* query(uint32_t) override { return nullptr; }
     IVfsReader* openReader(const WChar* path) override { return layerOf(path).openReader(path); }
     IVfsWriter* openWriter(const WChar* path, bool truncate) override { return user_.openWriter(path, truncate); }
