@@ -279,10 +279,10 @@ void Composer::draw(double seconds, double frameTime) {
         const IC_IMAGE images[] = {{.image = isLarge ? landscape_.get() : smallLandscape_.get(), .clamp = true},
                                    {.image = clouds_.get(), .sourceRect = &drifting}};
         composers_[i]->renderRect(place, {floats, colors, images});
-        label_->drawText(place.left, place.bottom + 8, steps[i].name, nullptr, {paper.r, paper.g, paper.b, 1});
+        label_->drawText(place.left, place.bottom + 8, steps[i].name, nullptr, {paper.r, paper.g, paper.b});
     }
     drawLines();
-    title_->drawText(40, 30, u"Composed images", nullptr, {paper.r, paper.g, paper.b, 1});
+    title_->drawText(40, 30, u"Composed images", nullptr, {paper.r, paper.g, paper.b});
     drawFrameTime(*label_, frameTime, steps[4].place.right, 50);
     renderer_->endScene();
     renderer_->getPrimarySurface()->present(nullptr, 0);

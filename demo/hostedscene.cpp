@@ -1,26 +1,15 @@
 #include "hostedscene.h"
 
+#include "host/text.h"
 #include "image/png.h"
-
-#include <system.h>
 
 #include <cstdio>
 #include <fstream>
 #include <stdexcept>
 
-namespace {
-
-// For the caches: they may go at any time.
-std::filesystem::path userFolder() {
-    std::filesystem::create_directories(USER_FOLDER);
-    return USER_FOLDER;
-}
-
-}  // namespace
-
 HostedScene::HostedScene(const Display& display)
     : display_(display),
-      host_(SAMPLE_DATA, userFolder()),
+      host_(SAMPLE_DATA, USER_FOLDER),
       renderer_(host_.createRenderer(*module_.factory(),
                                      {.width = display.width, .height = display.height, .vsync = display.window != 0},
                                      display.window)) {
@@ -36,10 +25,10 @@ ReleasePtr<renderer::IFont> HostedScene::createFont(uint32_t size, bool bold) {
 void HostedScene::drawFrameTime(renderer::IFont& font, double frameTime, int32_t right, int32_t top) {
     char text[32];
     std::snprintf(text, sizeof text, "%.1f ms a frame", frameTime);
-    const std::u16string wide = platform::toUtf16(text);
+    const WText wide = host::toWide(text);
     renderer::TextSize size;
     font.getTextExtent(&size, wide.c_str());
-    font.drawText(right - size.width, top, wide.c_str(), nullptr, {paper.r, paper.g, paper.b, 1});
+    font.drawText(right - size.width, top, wide.c_str(), nullptr, {paper.r, paper.g, paper.b});
 }
 
 void HostedScene::save(const std::filesystem::path& path) {

@@ -1,12 +1,11 @@
 #include "hostedscene.h"
 
-#include "geomath/rotation.h"
-#include "geomath/viewfrustum.h"
+#include "foundation/math.h"
+#include "host/camera.h"
+#include "host/text.h"
 #include "norvane/auxgeometry.h"
+#include "norvane/drawing.h"
 #include "norvane/drawing2d.h"
-#include "scene/camera.h"
-
-#include <system.h>
 
 #include <algorithm>
 #include <array>
@@ -21,21 +20,6 @@
 namespace {
 
 using namespace renderer;
-
-// Nobody has to hear of its moves.
-class Camera final : public CCamera {
-public:
-    using CCamera::CCamera;
-
-    void lookAt(const CVector3& eye, const CVector3& target, const CVector3& up) {
-        const CVector3 forward = normalizeVector3(target - eye), right = normalizeVector3(cross(up, forward));
-        const CMatrix3 turn = transposeMatrix3({{right, cross(forward, right), forward}});
-        setOrientation(matrixToQuat(turn), -transformDirection(eye, turn));
-    }
-
-private:
-    void onChanged() override {}
-};
 
 CMatrix turnedAt(const CVector3& place, float angle) {
     const float c = std::cos(angle), s = std::sin(angle);
@@ -60,7 +44,7 @@ private:
 
     void addShapes();
     CVector3 placeOf(size_t item) const;
-    void drawWorld(IImageRT& picture, Camera& camera);
+    void drawWorld(IImageRT& picture, host::Camera& camera);
     void drawGround(IDrawing& drawing);
     void drawHalved(IImageRT& picture, const Rect& place);
     void drawNames(const CVector3& eye);
@@ -69,7 +53,7 @@ private:
     std::vector<Item> items_;
     ReleasePtr<IImageRT> picture_, map_;
     ReleasePtr<IFont> title_, label_;
-    Camera camera_, above_;
+    host::Camera camera_, above_;
     float time_ = 0;
     std::array<Point, 120> curve_;  // of the last frame times
 };
@@ -85,7 +69,7 @@ Shapes::Shapes(const Display& display)
     if (!picture_ || !map_) throw std::runtime_error("There is not enough memory for pictures");
     picture_->ensureDepth();
     map_->ensureDepth();
-    above_.lookAt({0, 12, 0}, {0, 0, 0}, {0, 0, 1});
+    above_.lookAt({0, 12, 0}, {0, 0, 0});
     curve_.fill({});
 }
 
@@ -139,7 +123,7 @@ void Shapes::drawGround(IDrawing& drawing) {
     drawing.drawLines(lines.data(), static_cast<uint32_t>(lines.size() / 2), grid, DepthMode::noTest);
 }
 
-void Shapes::drawWorld(IImageRT& picture, Camera& camera) {
+void Shapes::drawWorld(IImageRT& picture, host::Camera& camera) {
     ITargetSurface* target = picture.getTargetSurface();
     if (!target || !renderer_->pushTarget(target)) return;
     target->clear({background.r, background.g, background.b, 1});
@@ -164,17 +148,19 @@ void Shapes::drawHalved(IImageRT& picture, const Rect& place) {
 }
 
 void Shapes::drawNames(const CVector3& eye) {
+    CMatrix4 toClip;
+    camera_.getViewProjection(&toClip);
     for (size_t item = 0; item < items_.size(); ++item) {
         // Before the shape's shadow, where the shape itself does not reach.
         const CVector3 away = eye - placeOf(item);
         const CVector3 foot = placeOf(item) + normalizeVector3({away.x, 0, away.z}) * 0.7f + CVector3{0, ground, 0};
         if (!camera_.isPointVisible(foot)) continue;
-        const CVector4 clip = transformVector4({foot.x, foot.y, foot.z, 1}, camera_.viewProjection());
+        const CVector4 clip = transformVector4({foot.x, foot.y, foot.z, 1}, toClip);
         TextSize size;
         label_->getTextExtent(&size, items_[item].name);
         const int32_t x = truncToInt((clip.x / clip.w + 1) / 2 * static_cast<float>(display_.width)) - size.width / 2;
         const int32_t y = truncToInt((1 - clip.y / clip.w) / 2 * static_cast<float>(display_.height)) + 2;
-        label_->drawText(x, y, items_[item].name, nullptr, {paper.r, paper.g, paper.b, 1});
+        label_->drawText(x, y, items_[item].name, nullptr, {paper.r, paper.g, paper.b});
     }
 }
 
@@ -193,14 +179,14 @@ void Shapes::drawTimes(double frameTime) {
     drawing.drawPolylineWide(static_cast<uint32_t>(curve_.size()), curve_.data(), {0.42f, 0.78f, 0.38f}, 2);
     char text[32];
     std::snprintf(text, sizeof text, "%.1f ms a frame", frameTime);
-    label_->drawText(40, bottom + 6, platform::toUtf16(text).c_str(), nullptr, {paper.r, paper.g, paper.b, 1});
+    label_->drawText(40, bottom + 6, host::toWide(text).c_str(), nullptr, {paper.r, paper.g, paper.b});
 }
 
 void Shapes::draw(double seconds, double frameTime) {
     time_ = static_cast<float>(seconds);
     const float around = time_ * 0.25f - 2.3f;
     const CVector3 eye = {10 * std::cos(around), 6.5f, 10 * std::sin(around)};
-    camera_.lookAt(eye, {0, -0.6f, 0}, {0, 1, 0});
+    camera_.lookAt(eye, {0, -0.6f, 0});
     if (renderer_->isDeviceLost() && !renderer_->tryRestoreDevice()) return;
 
     renderer_->beginScene();
@@ -220,7 +206,7 @@ void Shapes::draw(double seconds, double frameTime) {
     drawing.drawPolylineWide(5, frame, paper, 2);
     drawNames(eye);
     drawTimes(frameTime);
-    title_->drawText(40, 30, u"Debug shapes", nullptr, {paper.r, paper.g, paper.b, 1});
+    title_->drawText(40, 30, u"Debug shapes", nullptr, {paper.r, paper.g, paper.b});
     renderer_->endScene();
     renderer_->getPrimarySurface()->present(nullptr, 0);
 }

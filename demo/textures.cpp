@@ -136,7 +136,7 @@ void Textures::drawPanel(const Panel& panel, const Surface& surface, const Lamp&
     label_->getTextExtent(&text, panel.texture);
     const Rect plate = {place.left, place.bottom - text.height - 4, place.left + text.width + 16, place.bottom};
     renderer_->getDrawing2D()->fillRect(plate, background);
-    label_->drawText(plate.left + 8, plate.top + 2, panel.texture, nullptr, {paper.r, paper.g, paper.b, 1});
+    label_->drawText(plate.left + 8, plate.top + 2, panel.texture, nullptr, {paper.r, paper.g, paper.b});
 }
 
 void Textures::draw(double seconds, double frameTime) {
@@ -153,7 +153,7 @@ void Textures::draw(double seconds, double frameTime) {
         surfaces_[i].colors->update(passed);
         drawPanel(panels[i], surfaces_[i], lamp);
     }
-    title_->drawText(left, 20, u"Textures", nullptr, {paper.r, paper.g, paper.b, 1});
+    title_->drawText(left, 20, u"Textures", nullptr, {paper.r, paper.g, paper.b});
     drawFrameTime(*label_, frameTime, placeOf(panels[2]).right, 40);
     renderer_->endScene();
     renderer_->getPrimarySurface()->present(nullptr, 0);
