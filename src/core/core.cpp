@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace renderer {
 
@@ -43,10 +44,25 @@ bool Core::beginScene() {
 }
 
 bool Core::endScene() {
-    if (!inScene_ || !targets_.empty()) return false;
+    if (!inScene_) return false;
+    if (!targets_.empty()) {
+        reportForgottenTarget();
+        return false;
+    }
     device()->EndScene();
     inScene_ = false;
     return true;
+}
+
+// No frame begins before this one ends, so the screen would stand still, and nobody know why. Once is enough: hosts go
+// on calling.
+void Core::reportForgottenTarget() {
+    PushedTarget& forgotten = targets_.back();
+    if (std::exchange(forgotten.reported, true)) return;
+    uint32_t width = 0, height = 0;
+    queryInterface<ITargetSurface>(forgotten.surface)->getSize(&width, &height);
+    log("endScene: popTarget is missing for a target of " + std::to_string(width) + " x " + std::to_string(height),
+        LogLevel::error);
 }
 
 // A pushed surface is locked, so that it lives until it is popped even when the host releases it before.
@@ -54,7 +70,7 @@ bool Core::pushTarget(IBase* surface) {
     ID3DSurface* target = queryInterface<ID3DSurface>(surface);
     if (!inScene_ || !target || queryInterface<ITargetSurface>(surface)->getRenderer() != host_.renderer) return false;
     target->lock();
-    targets_.push_back({surface, target});
+    targets_.push_back({.surface = surface, .target = target});
     activateTarget(*target);
     return true;
 }

@@ -66,8 +66,10 @@ private:
     struct PushedTarget {
         IBase* surface;  // as the host knows it
         ID3DSurface* target;
+        bool reported = false;  // as one that was not popped
     };
 
+    void reportForgottenTarget();
     void activateTarget(ID3DSurface& target);
 
     Host host_;

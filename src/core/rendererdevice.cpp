@@ -85,12 +85,25 @@ void RendererDevice::openDevice() {
     const DWORD behaviour = D3DCREATE_HARDWARE_VERTEXPROCESSING | (options_.debug ? 0 : D3DCREATE_PUREDEVICE);
     const HRESULT result =
         direct3D_->CreateDevice(D3DADAPTER_DEFAULT, deviceType_, window_, behaviour, &parameters, device_.put());
-    if (FAILED(result)) throw InitError("can't create Direct3D device", result);
+    if (FAILED(result)) {
+        explainSize(display_.width, display_.height);
+        throw InitError("can't create Direct3D device", result);
+    }
     if (SUCCEEDED(device_->CreateQuery(D3DQUERYTYPE_VERTEXSTATS, nullptr)))
         log("Direct3D Debug Runtime detected", LogLevel::information);
     // It may still come, so this is no failure; but nobody should have to wonder about an empty window.
     if (window_ && !platform::windowSize(window_))
         log("Nothing is shown: there is no window " + std::to_string(window_) + " on the display", LogLevel::error);
+}
+
+// To the device, a picture that is too large is an invalid call like any other.
+void RendererDevice::explainSize(uint32_t width, uint32_t height) const {
+    D3DCAPS9 caps = {};
+    direct3D_->GetDeviceCaps(D3DADAPTER_DEFAULT, deviceType_, &caps);
+    if (width <= caps.MaxTextureWidth && height <= caps.MaxTextureHeight) return;
+    log("A picture of " + std::to_string(width) + " x " + std::to_string(height) + " is too large: the largest has " +
+            std::to_string(caps.MaxTextureWidth) + " x " + std::to_string(caps.MaxTextureHeight),
+        LogLevel::error);
 }
 
 void RendererDevice::logAdapter() const {
@@ -337,10 +350,12 @@ void RendererDevice::recoverVideoMemory(Recovery form, CreationSite site) {
 
 HRESULT RendererDevice::createTexture(Recovery form, CreationSite site, const TextureForm& wanted,
                                       ComPtr<IDirect3DTexture9>& texture) {
-    return createWithRecovery(form, site, [&] {
+    const HRESULT result = createWithRecovery(form, site, [&] {
         return device_->CreateTexture(wanted.width, wanted.height, wanted.levels, wanted.usage, wanted.format,
                                       wanted.pool, texture.put(), nullptr);
     });
+    if (FAILED(result)) explainSize(wanted.width, wanted.height);
+    return result;
 }
 
 HRESULT RendererDevice::createTexture(Recovery form, CreationSite site, const TextureForm& wanted,

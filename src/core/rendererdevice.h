@@ -171,6 +171,7 @@ private:
     template <typename Call>
     void forEachDiscardable(std::vector<IDiscardable*> objects, Call&& call);
     void logAdapter() const;
+    void explainSize(uint32_t width, uint32_t height) const;
     void recoverVideoMemory(Recovery form, CreationSite site);
 
     ILogger* logger_;

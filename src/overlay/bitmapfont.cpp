@@ -3,6 +3,7 @@
 #include "foundation/binarystreams.h"
 #include "foundation/errors.h"
 #include "foundation/streams.h"
+#include "foundation/text.h"
 #include "overlay/fontregistry.h"
 #include "textures/texturemanager.h"
 
@@ -34,7 +35,10 @@ uint32_t kerningKey(WChar left, WChar right) {
 CBitmapFont::CBitmapFont(CFontRegistry& registry, const WText& name)
     : CFontBase(registry.textures()), registry_(&registry) {
     const ReleasePtr<IVfsReader> file(registry.textures().core().vfs().openReader((u"font/" + name).c_str()));
-    if (!file) throw std::runtime_error("can't open font");
+    if (!file) {
+        registry.textures().core().log("Can't open font/" + wideToUtf8(name), LogLevel::error);
+        throw std::runtime_error("can't open font");
+    }
     try {
         load(fileToMemory(*file));
     } catch (const std::runtime_error&) {

@@ -164,6 +164,10 @@ void giveUpCaches(IVfs& vfs) {
     vfs.remove(versionFile);
 }
 
+std::string cacheFolder(IVfs& vfs) {
+    return nativePathOf(vfs, u"cache").string();
+}
+
 std::unique_ptr<platform::FileLock> lockCaches(IVfs& vfs) {
     const std::filesystem::path folder = nativePathOf(vfs, u"cache");
     // When it cannot be made, the first cache says so.

@@ -82,6 +82,9 @@ constexpr uint32_t unstoredNumber(uint64_t hash) {
     return 0x80000000 | static_cast<uint32_t>(hash ^ hash >> 32);
 }
 
+// Where they lie on the disk. Empty where the host's files are not on one.
+std::string cacheFolder(IVfs& vfs);
+
 // Who may be the first to open a cache holds this lock of their folder: of two renderers that create it together, one
 // would empty the files that the other already fills.
 std::unique_ptr<platform::FileLock> lockCaches(IVfs& vfs);

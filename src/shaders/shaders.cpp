@@ -45,6 +45,9 @@ void assign(ISafeString* result, const std::string& text) {
 
 void Shaders::openCaches(const std::function<void()>& storeFirst) {
     core_.log("Loading effect databases...", LogLevel::information);
+    // What is reported below doesn't name it.
+    if (const std::string folder = cacheFolder(core_.vfs()); !folder.empty())
+        core_.log("Shaders are kept in " + folder, LogLevel::information);
     // Two renderers that start together must not take each other's new caches for damaged ones.
     const auto lock = lockCaches(core_.vfs());
     try {

@@ -2,6 +2,7 @@
 
 #include "foundation/identifiers.h"
 #include "foundation/text.h"
+#include "textures/dxtcompression.h"
 #include "textures/libraryfiles.h"
 #include "textures/texturelibrary.h"
 #include "textures/texturemanager.h"
@@ -17,6 +18,13 @@ template <typename Image>
 Image& given(Image* image) {
     if (!image) throw gen_exception("there is no image");
     return *image;
+}
+
+// "can't start process" says neither which, nor where it should be.
+void reportMissingTool(const RendererDevice& device) {
+    if (!DxtTool().program.empty()) return;
+    const std::filesystem::path place = platform::programFolder() / "Tools/Brenmoc";
+    device.log("Compressed textures need the program " + place.string(), LogLevel::error);
 }
 
 }  // namespace
@@ -35,10 +43,16 @@ uint64_t CTextureLibrary::add(TextureType type, const WText& name, const std::fu
         while (find(identifier));
         entry = addEntry(identifier, type, name, {});
     }
-    if (makeFile)
-        writeFiles(*entry, makeFile());
-    else if (known)
+    if (makeFile) {
+        try {
+            writeFiles(*entry, makeFile());
+        } catch (const std::exception&) {
+            reportMissingTool(textures_.core());
+            throw;
+        }
+    } else if (known) {
         deleteTextureFiles(*entry);
+    }
     entry->type = type;
     const uint64_t identifier = entry->identifier;
     reloadTexture(identifier);  // a new one, too: an image may show a file that was no entry

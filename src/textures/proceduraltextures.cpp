@@ -189,7 +189,10 @@ ComPtr<IDirect3DBaseTexture9> loadPrecomputed(RendererDevice& device, IVfs& vfs,
 
 ProceduralTextures loadProceduralTextures(const RendererDevice& device, IVfs& vfs) {
     const ReleasePtr<IVfsReader> file(vfs.openReader(u"tex/procedural.xml"));
-    if (!file) throw gen_exception("no procedural textures file found");
+    if (!file) {
+        device.log("Can't open tex/procedural.xml", LogLevel::error);
+        throw gen_exception("no procedural textures file found");
+    }
     try {
         return readDeclarations(device, vfs, *file);
     } catch (const std::exception& error) {

@@ -11,9 +11,10 @@ namespace renderer {
 
 // Textures of the device
 
-DeviceTexture::DeviceTexture(TextureManagerLink manager, ComPtr<IDirect3DBaseTexture9> texture)
+DeviceTexture::DeviceTexture(TextureManagerLink manager, ComPtr<IDirect3DBaseTexture9> texture, WText name)
     : manager_(std::move(manager)),
       texture_(std::move(texture)),
+      name_(std::move(name)),
       kind_(isCubeTexture(texture_.get()) ? TextureKind::cube : TextureKind::flat),
       memorySize_(getTextureMemorySize(texture_.get())) {}
 
@@ -24,7 +25,14 @@ void DeviceTexture::setTexture(ComPtr<IDirect3DBaseTexture9> texture) {
 }
 
 void DeviceTexture::prepare(TextureKind kind) {
-    if (kind != kind_ && manager()) manager()->getKindMismatchPlaceholder(kind_).prepare(kind);
+    if (kind == kind_ || !manager()) return;
+    manager()->getKindMismatchPlaceholder(kind_).prepare(kind);
+    // The label says what is wrong, but not with which texture.
+    if (name_.empty() || std::exchange(mismatchReported_, true)) return;
+    manager()->core().log(
+        "tex/" + wideToUtf8(name_) +
+            (kind_ == TextureKind::cube ? " is a cube, drawn as a picture" : " is a picture, used as a cube"),
+        LogLevel::error);
 }
 
 IDirect3DBaseTexture9* DeviceTexture::getD3DTexture(TextureKind kind) {

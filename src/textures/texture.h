@@ -31,8 +31,10 @@ protected:
 // A texture of the device. Bound as the other kind than its own, it shows a label that says what it is.
 class DeviceTexture : public SelfSourcedTexture {
 public:
-    DeviceTexture(TextureManagerLink manager, ComPtr<IDirect3DBaseTexture9> texture);
+    DeviceTexture(TextureManagerLink manager, ComPtr<IDirect3DBaseTexture9> texture, WText name = {});
 
+    // That of its file below "tex/"; empty for one that has none, or is private to who asked for it.
+    const WText& name() const { return name_; }
     ComPtr<IDirect3DBaseTexture9> getBaseTexture() final { return texture_; }
     uint32_t getMemorySize() final { return memorySize_; }
     void prepare(TextureKind kind) final;
@@ -45,25 +47,22 @@ protected:
 private:
     TextureManagerLink manager_;
     ComPtr<IDirect3DBaseTexture9> texture_;
+    WText name_;
     TextureKind kind_;
     uint32_t memorySize_;
+    bool mismatchReported_ = false;
 };
 
 // From a file below "tex/", shared by all who ask for the same name.
 class CTexture final : public DeviceTexture {
 public:
-    // Without a name it is private to who asked for it.
-    CTexture(TextureManagerLink manager, ComPtr<IDirect3DBaseTexture9> texture, WText name)
-        : DeviceTexture(std::move(manager), std::move(texture)), name_(std::move(name)) {}
+    using DeviceTexture::DeviceTexture;
 
-    const WText& name() const { return name_; }
     // Shows the file's new content to all who have it bound.
     void replace(ComPtr<IDirect3DBaseTexture9> texture) { setTexture(std::move(texture)); }
 
 private:
     bool onLastRelease() override;
-
-    WText name_;
 };
 
 // Made empty, for somebody who fills it.

@@ -1,6 +1,7 @@
 #include "textures/textures.h"
 
 #include "foundation/errors.h"
+#include "foundation/text.h"
 #include "textures/builderimage.h"
 #include "textures/imagecomposerbuilder.h"
 #include "textures/renderimages.h"
@@ -37,7 +38,10 @@ void Textures::makeMovingTools() {
 IImage* Textures::loadImage(const WChar* name) {
     TexturePtr texture = library_.getTextureByName(name);
     if (!texture) texture = manager_.loadTextureFile(WText(name) + u".tex", false);
-    if (!texture) throw gen_exception(u"can't load image \"" + WText(name) + u'"');
+    if (!texture) {
+        core_.log("No texture of the library, nor a picture: tex/" + wideToUtf8(name) + ".tex", LogLevel::error);
+        throw gen_exception(u"can't load image \"" + WText(name) + u'"');
+    }
     return ComPtr(new CRImage(manager_, std::move(texture))).detach();
 }
 

@@ -7,6 +7,7 @@
 #include <system.h>
 #include <unistd.h>
 
+#include <fstream>
 #include <future>
 
 using namespace renderer;
@@ -70,6 +71,24 @@ TEST(Renderer, LogsItsStartInOrder) {
     }
 }
 
+// The reports have fixed texts. What a game's developer needs to know beyond them is in the log.
+TEST(Renderer, SaysWhereToLookWhenItCannotStart) {
+    TestHost host;
+    EXPECT_FALSE(host.createRenderer({.width = 100000, .height = 100000}));
+    EXPECT_NE(host.failure().find("Invalid call"), std::string::npos) << host.failure();
+    EXPECT_TRUE(host.logger.contains("the largest has 16384 x 16384"));
+    EXPECT_TRUE(host.logger.contains(SAMPLE_DATA));
+}
+
+TEST(Renderer, SaysWhichFolderCannotHoldItsShaders) {
+    TestHost host;
+    const std::filesystem::path cache = host.files.userFolder() / "cache";
+    std::ofstream(cache) << "no folder";
+    EXPECT_TRUE(host.createRenderer());
+    EXPECT_TRUE(host.logger.contains("New shaders can't be stored"));
+    EXPECT_TRUE(host.logger.contains("Shaders are kept in " + cache.string()));
+}
+
 TEST(Renderer, BracketsFramesAndTargets) {
     TestHost host;
     const TestRendererPtr renderer = host.createRenderer();
@@ -86,6 +105,7 @@ TEST(Renderer, BracketsFramesAndTargets) {
     EXPECT_FALSE(renderer->pushTarget(&host.sink)) << "no surface at all";
     EXPECT_FALSE(renderer->pushTarget(host.createRenderer()->getPrimarySurface())) << "of another renderer";
     EXPECT_FALSE(renderer->endScene());
+    EXPECT_TRUE(host.logger.contains("popTarget is missing for a target of 4 x 4"));
     a->release();  // while it is still on the stack
     EXPECT_TRUE(renderer->popTarget(b));
     EXPECT_TRUE(renderer->popTarget(renderer->getCurrentTarget()));

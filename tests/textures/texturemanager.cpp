@@ -91,6 +91,19 @@ TEST(TextureManager, ShowsALabelForTheWrongKind) {
     EXPECT_EQ(generated, 1);
 }
 
+TEST(TextureManager, NamesTheTextureBehindALabel) {
+    TextureKit kit;
+    kit.host.write("tex/sky.tex", kit.cubeImage(blue));
+    const TexturePtr cube = kit.textures.manager().loadTextureFile(u"sky.tex", false);
+    const TextureSourcePtr bound = cube->createInstance();
+    bound->prepare(TextureKind::cube);
+    EXPECT_FALSE(kit.logger.contains("sky"));
+    for (int frame = 0; frame < 2; ++frame) bound->prepare(TextureKind::flat);
+    EXPECT_EQ(
+        std::ranges::count(kit.logger.lines(), "tex/sky.tex is a cube, drawn as a picture", &host::Logger::Line::text),
+        1);
+}
+
 TEST(TextureManager, OutlivedByTheTexturesThatHostsHold) {
     TextureKit kit;
     kit.host.write("tex/a.tex", kit.flatImage(red));
