@@ -13,7 +13,8 @@
 // renderer. Operations named `get...` only lend. A renderer and its objects are used by one thread at a time, the
 // same from `beginScene` to `endScene`. A host that uses OpenGL itself does so outside of that.
 //
-// Arguments are never null, unless an operation says that they may be.
+// Arguments are never null, unless an operation says that they may be. Objects work only with the renderer that made
+// them: an image of another one is not drawn.
 //
 // How failures show: an operation with an `IErrorSink` reports the reason there and returns null or false; the sink may
 // be null. One without a sink says at its place what it does; where it says nothing, only a lack of memory stops it,
@@ -154,6 +155,9 @@ struct IRenderer : IGeneric {
 
     // A lost device draws nothing. The host releases what it has from `createTargetSurface`, which would keep the
     // device from coming back, and calls `tryRestoreDevice` now and then, until it returns true.
+    //
+    // On OpenGL no device is ever lost by itself, so a game needs none of this, nor `IImageRT::isContentLost`. It
+    // matters to hosts that are to run on other devices too.
     virtual bool isDeviceLost() = 0;
     virtual bool tryRestoreDevice() = 0;
 
@@ -246,7 +250,8 @@ struct IRenderer : IGeneric {
     virtual ISceneRender* createSceneRender(uint32_t identifier) = 0;
 
     // Images to draw, and to draw into. `loadImage` takes the library's name of a texture, or that of a file
-    // "tex/NAME.tex"; `createImage` the library's identifier.
+    // "tex/NAME.tex"; `createImage` the library's identifier. Textures that are computed, those of
+    // "tex/procedural.xml", are for materials alone.
     virtual IImage* loadImage(const WChar* name, IErrorSink* sink) = 0;
     virtual IImage* createImage(uint64_t texture, IErrorSink* sink) = 0;
     virtual IImageRT* createImageRT(uint32_t width, uint32_t height, bool alpha) = 0;          // or null

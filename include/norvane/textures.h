@@ -12,6 +12,19 @@
 //
 // Where the library's own file, "tex/library.xml", is missing, the renderer makes it from the registrations, except
 // those in sub-folders.
+//
+// A game shows an image file of its own, a PNG say, by adding it once:
+//
+//     const ReleasePtr<ITBImage> file(renderer->getTextureBuilder()->loadImageFromFile(u"logo.png", nullptr));
+//     file->generateMipmaps();
+//     ITextureLibrary& library = *renderer->getTextureLibrary();
+//     library.addColor(static_cast<uint32_t>(TextureFormat::argb), file.get(), u"logo");
+//     library.save();
+//
+// and from then on, also when it runs again:
+//
+//     const ReleasePtr<IImage> logo(renderer->loadImage(u"logo", &sink));
+//     renderer->getDrawing2D()->drawImageAt(logo.get(), {20, 20});
 
 namespace renderer {
 

@@ -1,12 +1,14 @@
 #include "host/host.h"
 #include "host/module.h"
 #include "norvane/drawing2d.h"
+#include "norvane/textures.h"
 #include "picture.h"
 #include "scratch.h"
 
 #include <gtest/gtest.h>
 #include <system.h>
 
+#include <fstream>
 #include <thread>
 
 using renderer::IRenderer;
@@ -50,6 +52,36 @@ TEST(Module, FollowsItsHostIntoAnotherThread) {
     std::thread([&] { pixel = drawFrame({0, 1, 0, 1}); }).join();
     EXPECT_EQ(pixel, 0xFF00FF00);
     EXPECT_EQ(drawFrame({0, 0, 1, 1}), 0xFF0000FF);
+}
+
+// The way that textures.h shows.
+TEST(Module, KeepsAPictureOfTheGamesOwn) {
+    const host::Module module;
+    const std::filesystem::path folder = scratchFolder(), file = folder / "logo.png";
+    const std::vector<uint8_t> png = image::writePng({2, 1, {255, 0, 0, 255, 0, 255, 0, 255}});
+    std::ofstream(file, std::ios::binary).write(reinterpret_cast<const char*>(png.data()), std::ssize(png));
+    for (const bool firstRun : {true, false}) {
+        host::Host host(SAMPLE_DATA, folder / "user");
+        const auto renderer = host.createRenderer(*module.factory(), {.width = 8, .height = 8});
+        ASSERT_TRUE(renderer) << host.sink.lastText();
+        if (firstRun) {
+            const ReleasePtr<renderer::ITBImage> picture(
+                renderer->getTextureBuilder()->loadImageFromFile(file.u16string().c_str(), nullptr));
+            picture->generateMipmaps();
+            renderer::ITextureLibrary& library = *renderer->getTextureLibrary();
+            library.addColor(static_cast<uint32_t>(renderer::TextureFormat::argb), picture.get(), u"logo");
+            ASSERT_TRUE(library.save());
+        }
+        const ReleasePtr<renderer::IImage> logo(renderer->loadImage(u"logo", &host.sink));
+        ASSERT_TRUE(logo) << host.sink.lastText();
+        uint32_t pixels[8 * 8] = {};
+        renderer->beginScene();
+        renderer->getDrawing2D()->drawImageAt(logo.get(), {3, 0});
+        renderer->endScene();
+        renderer->getPrimarySurface()->readPixels(pixels);
+        EXPECT_EQ(pixels[3], 0xFFFF0000);
+        EXPECT_EQ(pixels[4], 0xFF00FF00);
+    }
 }
 
 TEST(Module, IsNotAnyLibrary) {
