@@ -8,8 +8,19 @@ set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/Norvane)
 
 install(TARGETS Norvane platform host LIBRARY DESTINATION ${module_folder})
 install(TARGETS Brenmoc RUNTIME DESTINATION ${module_folder}/Tools)  # belongs beside the host program
+# Tools find the module and each other beside themselves; people find the tools among their programs.
+install(TARGETS ${tools} RUNTIME DESTINATION ${module_folder})
+foreach(tool IN LISTS tools)
+    file(RELATIVE_PATH place /${CMAKE_INSTALL_BINDIR} /${module_folder}/${tool})
+    install(CODE "
+        set(programs \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_BINDIR}\")
+        file(MAKE_DIRECTORY \${programs})
+        file(CREATE_LINK ${place} \${programs}/${tool} SYMBOLIC)")
+endforeach()
+
 install(DIRECTORY include/norvane DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
-install(DIRECTORY host DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/norvane_host FILES_MATCHING PATTERN *.h)
+install(DIRECTORY host DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/norvane_host FILES_MATCHING PATTERN *.h
+        PATTERN examples EXCLUDE)
 
 configure_package_config_file(cmake/NorvaneConfig.cmake.in NorvaneConfig.cmake
     INSTALL_DESTINATION ${package_folder}

@@ -1,22 +1,26 @@
-// Shows what the shader compiler makes of a text:
-//
-//     norvane_compileshader ps_2_0 effect/blur.hlsl [stages]
-//
-// That is the assembly, the registers of the constants and the number of instructions; with "stages" also the steps in
-// between, for who works on the compiler.
+// Shows what the shader compiler makes of a text.
 
 #include "shader/assembly.h"
 #include "shader/constanttable.h"
 #include "shader/hlsl/compiler.h"
+#include "usage.h"
 
 #include <cstdio>
 #include <fstream>
 
+constexpr const char* usage = R"(norvane_compileshader PROFILE FILE [stages]
+
+Shows the assembly of a shader, the registers of its constants and the number of its instructions:
+
+    norvane_compileshader ps_2_0 effect/blur.hlsl
+
+  PROFILE  vs_1_1, vs_2_0, vs_3_0, ps_2_0 or ps_3_0
+  FILE     HLSL text with a function main
+  stages   shows the steps in between too, for who works on the compiler
+)";
+
 int main(int argc, char** argv) {
-    if (argc < 3) {
-        std::fprintf(stderr, "norvane_compileshader PROFILE FILE [stages]\n");
-        return 2;
-    }
+    if (const auto exitCode = explain(argc, argv, 2, 3, usage)) return *exitCode;
     std::ifstream file(argv[2], std::ios::binary);
     if (!file) {
         std::fprintf(stderr, "can't open %s\n", argv[2]);

@@ -1,11 +1,9 @@
-// Writes a bitmap font of the characters of plain text, drawn by a font of this machine:
-//
-//     norvane_makefont "DejaVu Sans" 16 data/font/dejavu16
-//
-// The number is the height of a line in pixels. What the file holds: src/overlay/bitmapfont.h.
+// Writes a bitmap font of the characters of plain text, drawn by a font of this machine. What the file holds:
+// src/overlay/bitmapfont.h.
 
 #include "font/typeface.h"
 #include "foundation/bytebuffer.h"
+#include "usage.h"
 
 #include <cmath>
 #include <cstdio>
@@ -14,6 +12,17 @@
 #include <fstream>
 
 namespace {
+
+constexpr const char* usage = R"(norvane_makefont FACE HEIGHT FILE
+
+Writes a font for IRenderer::loadBitmapFont, with the characters of plain English text:
+
+    norvane_makefont "DejaVu Sans" 16 data/font/dejavu16
+
+  FACE    the name of a font of this machine; fc-list : family shows them all
+  HEIGHT  of a line, 4 to 512 pixels
+  FILE    is replaced when it exists; games look for it in the folder font of their data
+)";
 
 // Fonts of this kind take a texel as its own opacity, which would thin light text on a dark ground. This makes up for
 // most of it, and dark text does not get much bolder.
@@ -82,10 +91,15 @@ std::string makeFont(font::Typeface& typeface) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    const int height = argc == 4 ? std::atoi(argv[2]) : 0;
+    if (const auto exitCode = explain(argc, argv, 3, 3, usage)) return *exitCode;
+    const int height = std::atoi(argv[2]);
     if (height < 4 || height > 512) {
-        std::fprintf(stderr, "usage: norvane_makefont FACE HEIGHT FILE\n");
+        std::fprintf(stderr, "The height of a line is 4 to 512 pixels, not %s\n", argv[2]);
         return 2;
+    }
+    if (!font::isInstalled(argv[1])) {
+        std::fprintf(stderr, "There is no font %s on this machine; fc-list : family shows those there are\n", argv[1]);
+        return 1;
     }
     try {
         font::Typeface typeface(argv[1], height, 400, false);

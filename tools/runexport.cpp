@@ -1,17 +1,28 @@
-// norvane_runexport MODULE FUNCTION "ARGUMENTS"
-//
-// Runs a utility of a module from a shell, as in: norvane_runexport Norvane.so shcode "water.hlsl ps_3_0"
-// Ends with 1 when the utility reported a problem.
+// Runs a utility of a module from a shell.
+
+#include "usage.h"
 
 #include <system.h>
 
 #include <cstdio>
 
+constexpr const char* usage = R"(norvane_runexport MODULE FUNCTION "ARGUMENTS"
+
+Runs a function that a module has for developers, and ends with 1 when it reported a problem:
+
+    norvane_runexport Norvane.so shcode "water.hlsl ps_3_0"
+
+  MODULE     a library; without a folder, one beside this program
+  FUNCTION   of Norvane.so:
+               shcode "FILE PROFILE"    compiles an HLSL file into this folder: shader.cod is its assembly, shader.bin
+                                        its byte code, shader.cpp the same as an array in C++
+               sphereMap "OUT SOURCE"   joins SOURCE_ft.dds, _bk, _lt, _rt, _up and _dn to a picture that goes around
+                                        the horizon
+  ARGUMENTS  all in one; names with blanks in quotes of their own
+)";
+
 int main(int argc, char** argv) {
-    if (argc != 4) {
-        std::fprintf(stderr, "Usage: norvane_runexport MODULE FUNCTION \"ARGUMENTS\"\n");
-        return 2;
-    }
+    if (const auto exitCode = explain(argc, argv, 3, 3, usage)) return *exitCode;
     // A module without a folder lies beside this program.
     const std::filesystem::path path(argv[1]);
     std::string reason;
@@ -19,7 +30,7 @@ int main(int argc, char** argv) {
     using Utility = void (*)(uint32_t window, void* module, const char* arguments, int show);
     const auto run = reinterpret_cast<Utility>(module.find(argv[2]));
     if (!run) {
-        std::fprintf(stderr, "%s\n", module ? "There is no such function." : reason.c_str());
+        std::fprintf(stderr, "%s\n", module ? "There is no such function: --help lists them." : reason.c_str());
         return 2;
     }
     bool reported = false;

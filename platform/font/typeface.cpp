@@ -67,6 +67,14 @@ bool isControl(char32_t code) {
 
 }  // namespace
 
+bool isInstalled(const std::string& family) {
+    const Pattern wanted(FcPatternCreate());
+    FcPatternAddString(wanted.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>(family.c_str()));
+    const Owned<FcObjectSet, FcObjectSetDestroy> nothingElse(FcObjectSetCreate());
+    const FontSet found(FcFontList(systemFonts(), wanted.get(), nothingElse.get()));
+    return found && found->nfont > 0;
+}
+
 struct Typeface::Face {
     FontFile file;
     bool bolder;   // the file is too light and has to be thickened

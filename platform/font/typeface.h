@@ -29,6 +29,9 @@ struct Bitmap {
     const uint8_t* coverage;
 };
 
+// Whether the system has a family of this name, in whatever letter case.
+bool isInstalled(const std::string& family);
+
 // A font of the system at one size, with all others standing in for the characters that it lacks.
 class Typeface {
 public:

@@ -1,17 +1,15 @@
-// Makes the textures of a data folder's library, with their originals:
-//
-//     norvane_makesamples data
-//
-// All of them are computed. Those that the library has already keep their identifiers.
+// Makes the textures of a data folder's library, with their originals. All of them are computed.
 
 #include "canvas.h"
 #include "foundation/binarystreams.h"
 #include "foundation/errors.h"
 #include "foundation/math.h"
 #include "foundation/streams.h"
+#include "foundation/text.h"
 #include "host/host.h"
 #include "host/module.h"
 #include "norvane/textures.h"
+#include "usage.h"
 
 #include <cstdio>
 #include <stdexcept>
@@ -19,6 +17,17 @@
 using namespace renderer;
 
 namespace {
+
+constexpr const char* usage = R"(norvane_makesamples DATA
+
+Computes the sample textures anew and adds them to a library, which takes some minutes. Those that it has already keep
+their identifiers:
+
+    norvane_makesamples data
+
+  DATA  a folder with the content of a game: the textures go into its folder tex, their originals into
+        root/working/MasterTextures
+)";
 
 struct Sample {
     const WChar* name;
@@ -57,10 +66,13 @@ public:
     void saveLibrary();
 
 private:
+    // Before each, because some take long.
+    void tell(const WText& name);
     ImagePtr makeImage(uint32_t edge, const std::vector<uint32_t>& pixels);
     void keepOriginal(ITBImage& image, const WText& name);
     void classify(uint64_t identifier, const WChar* category);
 
+    size_t begun_ = 0;
     std::filesystem::path masters_;
     host::Module module_;
     host::Host host_;
@@ -72,6 +84,12 @@ Workshop::Workshop(const std::filesystem::path& data, const std::filesystem::pat
     std::filesystem::create_directories(masters_);
     renderer_ = host_.createRenderer(*module_.factory(), {.width = 64, .height = 64});
     if (!renderer_) throw std::runtime_error(host_.sink.lastText());
+}
+
+void Workshop::tell(const WText& name) {
+    constexpr size_t waterAndSky = 2;
+    std::printf("%zu of %zu: %s\n", ++begun_, std::size(samples) + waterAndSky, wideToUtf8(name).c_str());
+    std::fflush(stdout);
 }
 
 ImagePtr Workshop::makeImage(uint32_t edge, const std::vector<uint32_t>& pixels) {
@@ -94,6 +112,7 @@ void Workshop::makeSurfaces() {
     constexpr uint32_t edge = 512;
     ITextureLibrary& library = *renderer_->getTextureLibrary();
     for (const Sample& sample : samples) {
+        tell(sample.name);
         Canvas canvas(edge, sample.surface);
         canvas.darkenHollows(sample.hollows);
         const ImagePtr colors = makeImage(edge, canvas.colors());
@@ -109,6 +128,7 @@ void Workshop::makeSurfaces() {
 }
 
 void Workshop::makeWater() {
+    tell(u"water");
     constexpr uint32_t edge = 256, frames = 24;
     const ImagePtr pack(renderer_->getTextureBuilder()->createImagePack());
     for (uint32_t frame = 0; frame < frames; ++frame) {
@@ -131,6 +151,7 @@ void Workshop::makeWater() {
 }
 
 void Workshop::makeSky() {
+    tell(u"sky");
     constexpr uint32_t edge = 256;
     // Where the pixels of each side lie: a direction for its middle, and those to the right and down.
     static constexpr CVector3 sides[6][3] = {
@@ -176,10 +197,7 @@ void makeSamples(const std::filesystem::path& data) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (argc != 2) {
-        std::fprintf(stderr, "Usage: norvane_makesamples DATA\n");
-        return 2;
-    }
+    if (const auto exitCode = explain(argc, argv, 1, 1, usage)) return *exitCode;
     try {
         makeSamples(argv[1]);
         return 0;

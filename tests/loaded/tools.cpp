@@ -1,0 +1,40 @@
+#include "scratch.h"
+
+#include <system.h>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct Answer {
+    int exitCode;
+    std::string text;
+};
+
+Answer run(const std::string& tool, const std::vector<std::string>& arguments) {
+    platform::ChildProcess process(platform::programFolder() / ("norvane_" + tool), arguments, scratchFolder(), true);
+    Answer answer = {};
+    char part[256];
+    while (const size_t size = process.read(part, sizeof part)) answer.text.append(part, size);
+    answer.exitCode = process.wait();
+    return answer;
+}
+
+}  // namespace
+
+TEST(Tools, ExplainThemselves) {
+    for (const char* tool : {"compileshader", "makefont", "makesamples", "runexport"}) {
+        const auto [exitCode, text] = run(tool, {"--help"});
+        EXPECT_EQ(exitCode, 0) << tool;
+        EXPECT_TRUE(text.starts_with(std::string("norvane_") + tool)) << text;
+        EXPECT_EQ(run(tool, {}).exitCode, 2) << tool;
+    }
+}
+
+TEST(Tools, MakeOnlyTheFontThatIsAskedFor) {
+    EXPECT_EQ(run("makefont", {"No Such Font", "16", "font"}).exitCode, 1);
+    EXPECT_FALSE(std::filesystem::exists(std::filesystem::path(TEST_OUTPUT) / "scratch" / testName() / "font"));
+    EXPECT_EQ(run("makefont", {"liberation sans", "3", "font"}).exitCode, 2);
+    EXPECT_EQ(run("makefont", {"liberation sans", "16", "font"}).exitCode, 0);
+    EXPECT_TRUE(std::filesystem::exists(std::filesystem::path(TEST_OUTPUT) / "scratch" / testName() / "font"));
+}
