@@ -3,6 +3,7 @@
 #include "core/streamdescriptor.h"
 #include "effects/fogproviders.h"
 #include "effects/interpolatorpacker.h"
+#include "effects/transformprovider.h"
 
 #include <algorithm>
 
@@ -294,10 +295,10 @@ std::string PassWriter::writeVertexText(const CInterpolatorPacker& packer) const
     if (output_.hasDistancePlane) text += "float4 DistancePlane;\n";
     text += shaderPrelude;
     text += writeLights();
-    text += variant_.transform.declarations;
-    text += writeFunction("float4 CalcPosition(const VS_INPUT inp)", variant_.transform.position);
+    text += variant_.transform.texts.declarations;
+    text += writeFunction("float4 CalcPosition(const VS_INPUT inp)", variant_.transform.texts.position);
     if (hasNormal()) text += writeNormalFunctions();
-    text += writeFunction("half3 CalcTangent(half3 val)", variant_.transform.vector);
+    text += writeFunction("half3 CalcTangent(half3 val)", variant_.transform.texts.vector);
     text += fog_.vertexDeclarations;
     return text + writeFunction("VS_OUTPUT main(const VS_INPUT inp)", writeVertexMain(packer));
 }
@@ -328,7 +329,7 @@ std::string PassWriter::writeVertexInputs() const {
     };
     addLightmaps("half2 LightmapUV", pass_.counts.lightmaps);
     addLightmaps("half4 PVLightmap", pass_.counts.vertexLightmaps);
-    return text.append(variant_.transform.inputMembers) + "};\n";
+    return text.append(variant_.transform.texts.inputMembers) + "};\n";
 }
 
 // Nodes fill interpolators without knowing whether any pixel reads them, or where they lie.
@@ -351,15 +352,15 @@ std::string PassWriter::writeSetters(const CInterpolatorPacker& packer) const {
 
 std::string PassWriter::writeNormalFunctions() const {
     constexpr std::string_view calcNormal = "half3 CalcNormal(const VS_INPUT inp)";
-    if (!variant_.normalNode) return writeFunction(calcNormal, variant_.transform.normal);
-    return writeFunction("half3 PrecalcNormal(const VS_INPUT inp)", variant_.transform.normal) +
+    if (!variant_.normalNode) return writeFunction(calcNormal, variant_.transform.texts.normal);
+    return writeFunction("half3 PrecalcNormal(const VS_INPUT inp)", variant_.transform.texts.normal) +
            writeFunction(calcNormal, normal_.vertex);
 }
 
 std::string PassWriter::writeVertexMain(const CInterpolatorPacker& packer) const {
     // Messages of the compiler count lines from here, where the code of the nodes is.
     std::string text = "VS_OUTPUT result;\n#line 1 \"effect\"\n" + packer.writeOutputClear() + "{\n";
-    text += variant_.transform.setUp;
+    text += variant_.transform.texts.setUp;
     text += "}\nfloat4 position = CalcPosition(inp);\nfloat3 ivector = position.xyz - CameraPosition;\n";
     if (hasNormal())
         text +=

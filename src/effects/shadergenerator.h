@@ -6,16 +6,7 @@
 namespace renderer {
 
 class CFogProvider;
-
-// How the vertices of a mesh become those of the object: bodies of functions, and what they need.
-struct TransformCode {
-    std::string_view inputMembers;
-    std::string_view position;  // of "inp"
-    std::string_view normal;    // likewise
-    std::string_view vector;    // of "val", which is stored as normals are
-    std::string_view declarations;
-    std::string_view setUp;  // runs before all of them
-};
+class CTransformProvider;
 
 // The graph of an effect, as far as shaders are concerned. Each node comes behind those that it reads.
 struct IShaderNodes {
@@ -54,7 +45,7 @@ struct ShaderVariant {
     uint32_t boolCount = 0, longCount = 0, floatCount = 0, vectorCount = 0, textureCount = 0;  // values of materials
     const CProfile& profile;
     const CFogProvider& fog;
-    const TransformCode& transform;
+    const CTransformProvider& transform;
     LightCounts lights = {};  // of all passes
 };
 

@@ -1,8 +1,9 @@
+#include "effects/drawpass.h"
 #include "effects/effectsummary.h"
 #include "effects/fogproviders.h"
 #include "effects/graphshaders.h"
+#include "effects/transformprovider.h"
 #include "foundation/colors.h"
-#include "picture.h"
 #include "testdevice.h"
 #include "testfolderhost.h"
 #include "textures/texturekit.h"
@@ -13,14 +14,7 @@ using namespace renderer;
 
 namespace {
 
-constexpr TransformCode rigid = {
-    .inputMembers = {},
-    .position = "return inp.Position;\n",
-    .normal = "return inp.Normal * 2 - 1;\n",
-    .vector = "return val * 2 - 1;\n",
-    .declarations = {},
-    .setUp = {},
-};
+const CTransformProviderSimple rigid;
 
 // The smallest effect that has a node. What the node reads comes from the vertices where that can be, or all from the
 // pixels; and its values from the material, or from itself.
@@ -107,35 +101,6 @@ struct NodeShaders : testing::Test {
                                        .lights = pass.counts};
         const int32_t output = std::max({summary.color.node, summary.planarColor.node, summary.rBuffer});
         return generatePass(device, host.vfs, variant, {.node = static_cast<uint32_t>(output)}, pass, true);
-    }
-
-    // A triangle all over the target.
-    D3DCOLOR draw(const GeneratedPass& pass) {
-        constexpr D3DVERTEXELEMENT9 elements[] = {
-            {0, 0, D3DDECLTYPE_FLOAT3, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_POSITION, 0}, D3DDECL_END()};
-        constexpr CVector3 vertices[] = {{-1, 3, 0}, {3, -1, 0}, {-1, -1, 0}};
-        constexpr CMatrix4 identity;
-        IDirect3DDevice9& device9 = *device.device();
-        ComPtr<IDirect3DVertexShader9> vertexShader;
-        ComPtr<IDirect3DPixelShader9> pixelShader;
-        ComPtr<IDirect3DVertexDeclaration9> declaration;
-        ComPtr<IDirect3DSurface9> target;
-        device9.CreateVertexShader(pass.vertexShader.code().data(), vertexShader.put());
-        device9.CreatePixelShader(pass.pixelShader.code().data(), pixelShader.put());
-        device9.CreateVertexDeclaration(elements, declaration.put());
-        device9.CreateRenderTarget(4, 4, D3DFMT_A8R8G8B8, D3DMULTISAMPLE_NONE, 0, FALSE, target.put(), nullptr);
-        for (const auto& place : pass.vertexShader.findConstant("FullTransform"))
-            device9.SetVertexShaderConstantF(place.registerIndex, identity.m[0], place.registerCount);
-        device9.SetRenderTarget(0, target.get());
-        device9.SetDepthStencilSurface(nullptr);
-        device9.SetRenderState(D3DRS_CULLMODE, D3DCULL_NONE);
-        device9.SetVertexDeclaration(declaration.get());
-        device9.SetVertexShader(vertexShader.get());
-        device9.SetPixelShader(pixelShader.get());
-        device9.BeginScene();
-        device9.DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, vertices, sizeof(CVector3));
-        device9.EndScene();
-        return colorAt(takePicture(target.get()), 1, 1);
     }
 
     static std::string nameOf(CEffectNode& kind) {
@@ -252,7 +217,7 @@ TEST_F(NodeShaders, GiveWhatTheCPUComputes) {
             ASSERT_TRUE(color) << nameOf(kind);
             const auto pass = generate(effect, getAllProfiles()[0], {}, FogType::none);
             ASSERT_TRUE(pass);
-            const ColorRGBA drawn = colorFromARGB(draw(*pass));
+            const ColorRGBA drawn = colorFromARGB(drawPass(*device.device(), *pass));
             EXPECT_NEAR(drawn.r, std::clamp(color->r, 0.0f, 1.0f), 0.006f) << nameOf(kind) << " " << output;
             EXPECT_NEAR(drawn.g, std::clamp(color->g, 0.0f, 1.0f), 0.006f) << nameOf(kind) << " " << output;
             EXPECT_NEAR(drawn.b, std::clamp(color->b, 0.0f, 1.0f), 0.006f) << nameOf(kind) << " " << output;

@@ -1,8 +1,9 @@
 #include "effects/shadergenerator.h"
 
 #include "core/internalresources.h"
+#include "effects/drawpass.h"
 #include "effects/fogproviders.h"
-#include "picture.h"
+#include "effects/transformprovider.h"
 #include "testdevice.h"
 #include "testfolderhost.h"
 
@@ -51,14 +52,7 @@ struct Graph : IShaderNodes {
     std::vector<Node> nodes;
 };
 
-constexpr TransformCode rigid = {
-    .inputMembers = {},
-    .position = "return inp.Position;\n",
-    .normal = "return inp.Normal * 2 - 1;\n",
-    .vector = "return val * 2 - 1;\n",
-    .declarations = {},
-    .setUp = {},
-};
+const CTransformProviderSimple rigid;
 
 const CProfile& profile(std::string_view name) {
     return *std::ranges::find(getAllProfiles(), name, &CProfile::name);
@@ -114,12 +108,6 @@ struct LitGraph : Graph {
 };
 
 struct ShaderGenerator : testing::Test {
-    struct Vertex {
-        CVector3 position;
-        CVector4 normal;
-        CVector4 texcoord;  // all of them
-    };
-
     std::optional<GeneratedPass> generate(const ShaderVariant& variant, const ShaderOutput& output,
                                           const CPassDesc& pass = {}) {
         return generatePass(device, host.vfs, variant, output, pass, true);
@@ -129,51 +117,8 @@ struct ShaderGenerator : testing::Test {
         return {.nodes = graph, .inputs = inputs, .profile = profile(profileName), .fog = noFog, .transform = rigid};
     }
 
-    // A triangle all over the target, whose normal shows to the viewer.
-    D3DCOLOR draw(const GeneratedPass& pass, std::map<std::string, std::vector<CVector4>> constants = {}) {
-        constexpr D3DVERTEXELEMENT9 elements[] = {
-            {0, 0, D3DDECLTYPE_FLOAT3, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_POSITION, 0},
-            {0, 12, D3DDECLTYPE_FLOAT4, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_NORMAL, 0},
-            {0, 28, D3DDECLTYPE_FLOAT4, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_TEXCOORD, 0},
-            {0, 28, D3DDECLTYPE_FLOAT4, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_TEXCOORD, 1},
-            D3DDECL_END()};
-        constexpr CVector4 normal = {0.5f, 0.5f, 0, 0};
-        constexpr CVector4 texcoord = {0.125f, 0.125f, 0.125f, 0};
-        constexpr Vertex vertices[] = {
-            {{-1, 3, 0}, normal, texcoord}, {{3, -1, 0}, normal, texcoord}, {{-1, -1, 0}, normal, texcoord}};
-        constants["FullTransform"] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
-        constants["WorldTransform"] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}};
-
-        IDirect3DDevice9& device9 = *device.device();
-        ComPtr<IDirect3DVertexShader9> vertexShader;
-        ComPtr<IDirect3DPixelShader9> pixelShader;
-        ComPtr<IDirect3DVertexDeclaration9> declaration;
-        ComPtr<IDirect3DSurface9> target;
-        device9.CreateVertexShader(pass.vertexShader.code().data(), vertexShader.put());
-        device9.CreatePixelShader(pass.pixelShader.code().data(), pixelShader.put());
-        device9.CreateVertexDeclaration(elements, declaration.put());
-        device9.CreateRenderTarget(4, 4, D3DFMT_A8R8G8B8, D3DMULTISAMPLE_NONE, 0, FALSE, target.put(), nullptr);
-        for (const auto& [name, values] : constants) {
-            const auto count = static_cast<UINT>(values.size());
-            for (const auto& place : pass.vertexShader.findConstant(name))
-                device9.SetVertexShaderConstantF(place.registerIndex, &values[0].x,
-                                                 std::min(count, place.registerCount));
-            for (const auto& place : pass.pixelShader.findConstant(name))
-                device9.SetPixelShaderConstantF(place.registerIndex, &values[0].x,
-                                                std::min(count, place.registerCount));
-        }
-        device9.SetRenderTarget(0, target.get());
-        device9.SetDepthStencilSurface(nullptr);
-        device9.SetRenderState(D3DRS_CULLMODE, D3DCULL_NONE);
-        device9.SetVertexDeclaration(declaration.get());
-        device9.SetVertexShader(vertexShader.get());
-        device9.SetPixelShader(pixelShader.get());
-        for (const auto& sampler : pass.pixelShader.findConstant("Texture0"))
-            device9.SetTexture(sampler.registerIndex, internals.white());
-        device9.BeginScene();
-        device9.DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, vertices, sizeof(Vertex));
-        device9.EndScene();
-        return colorAt(takePicture(target.get()), 1, 1);
+    D3DCOLOR draw(const GeneratedPass& pass, const std::map<std::string, std::vector<CVector4>>& constants = {}) {
+        return drawPass(*device.device(), pass, constants, internals.white());
     }
 
     TestFolderHost host;
@@ -212,6 +157,27 @@ TEST_F(ShaderGenerator, CompilesAllLightsForAllProfiles) {
                     EXPECT_EQ(std::string_view(result->vertexProfile.name).substr(0, 4),
                               variant.profile.allowsPS30() ? "vs_3" : "vs_2");
                 }
+}
+
+// The constants of a hundred bones leave room for lights.
+TEST_F(ShaderGenerator, CompilesForSkinnedMeshes) {
+    const LitGraph graph;
+    const uint32_t streams[] = {0, 1000};
+    const CTransformProviderBones skinned;
+    for (const char* const name : {"fx_2_0", "fx_3_0"}) {
+        const LightCounts counts = {.lights = 2, .pointLights = 1};
+        const ShaderVariant variant = {.nodes = graph,
+                                       .inputs = inputs,
+                                       .streams = streams,
+                                       .textureCount = 1,
+                                       .profile = profile(name),
+                                       .fog = noFog,
+                                       .transform = skinned,
+                                       .lights = counts};
+        const auto pass = generate(variant, {.node = graph.output}, {.counts = counts});
+        ASSERT_TRUE(pass) << name;
+        EXPECT_FALSE(pass->vertexShader.findConstant("TransformProviderBones").empty());
+    }
 }
 
 TEST_F(ShaderGenerator, AddsUpTheLightOfASurface) {
