@@ -69,11 +69,7 @@ int32_t fixTexture(std::vector<uint64_t>& textures, uint64_t texture) {
 template <typename T, typename Value>
 void adapt(const EffectDeclarations<T>& table, IEffectParametersDesc* previous, std::vector<Value>& values,
            const auto& makeValue) {
-    std::vector<std::string> keys(previous ? previous->getCount() : 0);
-    for (uint32_t i = 0; i < keys.size(); ++i) {
-        CSafeString key(keys[i]);
-        previous->getKeyName(i, &key);
-    }
+    const std::vector<std::string> keys = keyNamesOf(previous);
     std::vector<Value> adapted;
     adapted.reserve(table.list.size());
     for (const auto& declaration : table.list) {

@@ -48,12 +48,10 @@ void writeItem(CChunkWriter& writer, const T& value) {
 
 template <typename T>
 void writeList(CChunkWriter& writer, IEffectParametersDesc* parameters, const std::vector<T>& values) {
-    writer.writeValue<uint32_t>(static_cast<uint32_t>(values.size()));
+    const std::vector<std::string> names = keyNamesOf(parameters);
+    writer.writeValue<uint32_t>(values.size());
     for (uint32_t i = 0; i < values.size(); ++i) {
-        std::string name;
-        CSafeString text(name);
-        parameters->getKeyName(i, &text);
-        writer.writeString(name);
+        writer.writeString(names.at(i));
         writeItem(writer, values[i]);
     }
 }
@@ -67,14 +65,10 @@ std::string readName(CChunkReader& reader) {
 // `readItem` takes a place for the value, or null for one that nobody wants.
 template <typename T>
 void readList(CChunkReader& reader, IEffectParametersDesc* parameters, std::vector<T>& values, auto&& readItem) {
-    std::vector<std::string> names(values.size());
-    for (uint32_t i = 0; i < names.size(); ++i) {
-        CSafeString text(names[i]);
-        parameters->getKeyName(i, &text);
-    }
+    const std::vector<std::string> names = keyNamesOf(parameters);
     for (auto left = reader.readValue<uint32_t>(); left > 0; --left) {
         const auto found = std::ranges::find(names, readName(reader));
-        readItem(found == names.end() ? nullptr : &values[found - names.begin()]);
+        readItem(found == names.end() ? nullptr : &values.at(found - names.begin()));
     }
 }
 
@@ -95,6 +89,15 @@ struct ParameterNames {
 };
 
 }  // namespace
+
+std::vector<std::string> keyNamesOf(IEffectParametersDesc* parameters) {
+    std::vector<std::string> names(parameters ? parameters->getCount() : 0);
+    for (uint32_t i = 0; i < names.size(); ++i) {
+        CSafeString text(names[i]);
+        parameters->getKeyName(i, &text);
+    }
+    return names;
+}
 
 bool CEffectParameters::getBool(uint32_t index, bool* value) {
     return getValue(bools, index, value);

@@ -67,6 +67,9 @@ struct CEffectStatParameters {
     std::vector<TexturePtr> textures;
 };
 
+// The names by which values are found again, also after their effect was edited. None for null.
+std::vector<std::string> keyNamesOf(IEffectParametersDesc* parameters);
+
 // Of a skinned mesh: sets the matrices of the bones that a draw needs. A register that the shader does not use is
 // `unusedRegister`.
 struct IBones {

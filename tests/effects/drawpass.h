@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-// The color of a triangle all over the target, whose normal shows to the viewer. Both stages get the constants that
+// The colour of a triangle all over the target, whose normal shows to the viewer. Both stages get the constants that
 // they have, and all textures of the material are `texture`.
 inline D3DCOLOR drawPass(IDirect3DDevice9& device, const renderer::GeneratedPass& pass,
                          std::map<std::string, std::vector<CVector4>> constants = {},
