@@ -7,17 +7,19 @@
 // Everything that a scene shows. The host creates a geometry through the renderer, adds it to a scene, and ends it with
 // `release`, which takes it out again.
 //
-// | kind                | what it is                                       | made by |
-// |---------------------|--------------------------------------------------|--------------------------------------------|
-// | IGeometryStatic     | scenery that stands still                        | createGeometryStatic, loadGeometryStatic |
-// | IGeometryLevel      | rooms with portals, drawn only where one sees in | createGeometryLevel, loadGeometryLevel |
-// | IGeometryRigid      | a prefab in one place                            | createGeometryRigid..., loadGeometryRigid
-// | | IGeometryBAnim      | a character, moved by its bones                  | createGeometryBAnim | |
-// ICompositeGeometry  | rigid and skinned ones that belong together      | ...CompositeGeometry...                    |
-// | IGeometryDynamic    | vertices that the host writes                    | createGeometryDynamicEx | |
-// IGeometryBillboard  | a picture that faces the camera                  | createGeometryBillboard                    |
-// | IGeometryParticles  | see particles.h                                  | | | IGeometryDetailed...| see
-// detailedobjects.h                            |                                            |
+// clang-format off
+// | kind                 | what it is                                       | made by                                   |
+// |----------------------|--------------------------------------------------|-------------------------------------------|
+// | IGeometryStatic      | scenery that stands still                        | createGeometryStatic, loadGeometryStatic  |
+// | IGeometryLevel       | rooms with portals, drawn only where one sees in | createGeometryLevel, loadGeometryLevel    |
+// | IGeometryRigid       | a prefab in one place                            | createGeometryRigid..., loadGeometryRigid |
+// | IGeometryBAnim       | a character, moved by its bones                  | createGeometryBAnim                       |
+// | ICompositeGeometry   | rigid and skinned ones that belong together      | ...CompositeGeometry...                   |
+// | IGeometryDynamic     | vertices that the host writes                    | createGeometryDynamicEx                   |
+// | IGeometryBillboard   | a picture that faces the camera                  | createGeometryBillboard                   |
+// | IGeometryParticles   | fire, smoke and sparks, see particles.h          | createGeometryParticles...                |
+// | IGeometryDetailed... | meadows, see detailedobjects.h                   | ...DetailedObject...                      |
+// clang-format on
 //
 // Import data is the source of an imported mesh. The host may keep it; see materials.h.
 

@@ -14,6 +14,7 @@ struct CABTree;
 namespace renderer {
 
 class CSceneLightRegistry;
+class CShadowCaster;
 
 // An object that is lit. It tells the registry where it is; the registry tells it which lights reach it.
 class CLightReceiverRecord {
@@ -89,6 +90,66 @@ struct ICustomLightReceiver {
 
 protected:
     ~ICustomLightReceiver() = default;
+};
+
+// Which lights reach which objects of a scene. Lights and geometry only say what has changed; the work is done once a
+// frame, and only for what did.
+class CSceneLightRegistry {
+public:
+    explicit CSceneLightRegistry(CScene& scene);
+    ~CSceneLightRegistry();
+    CSceneLightRegistry(const CSceneLightRegistry&) = delete;
+    CSceneLightRegistry& operator=(const CSceneLightRegistry&) = delete;
+
+    CScene& scene() const { return scene_; }
+
+    void addLight(CLightImpl& light);
+    void removeLight(CLightImpl& light);
+    std::vector<CLightImpl*> lights() const;
+
+    // A static light, or what the scene says of all light, has changed.
+    void flagLightsChanged();
+    void dynamicLightChanged(CLightImplDynamic& light);
+
+    const ColorRGB& ambientColor() const { return ambientColor_; }
+    void setAmbientColor(const ColorRGB& color);
+    const ColorRGB& channelColor(uint32_t channel) const { return channelColors_.at(channel); }
+    void setChannelColor(uint32_t channel, const ColorRGB& color);
+    uint32_t activeMask() const { return activeMask_; }  // channels with an enabled light; always channel 0
+
+    CLightingGrid* grid() const { return grid_.get(); }
+    void setGrid(CLightingGrid* grid);  // owned from now on
+    // The scene's light for each of the grid's, null for one that is not there.
+    std::span<CLightImpl* const> gridLights() const { return gridLights_; }
+
+    void addCustomReceiver(ICustomLightReceiver& receiver);
+    void removeCustomReceiver(ICustomLightReceiver& receiver);
+
+    // In the order in which they came. Views keep what they have of each receiver in this order.
+    std::span<CLightReceiverRecord* const> receivers() const { return receivers_; }
+    std::span<CShadowCaster* const> shadowCasters() const { return casters_; }
+
+    // Tells all receivers what has changed for them. Once a frame.
+    void refresh();
+
+private:
+    friend class CLightReceiverRecord;
+    friend class CDynamicLightReceiver;
+    friend class CShadowCaster;
+
+    struct DynamicLight;
+
+    CScene& scene_;
+    ColorRGB ambientColor_;
+    std::array<ColorRGB, 32> channelColors_;
+    uint32_t activeMask_ = 1;
+    std::unique_ptr<CLightingGrid> grid_;
+    std::vector<CLightImpl*> gridLights_;
+    std::vector<CLightReceiverRecord*> receivers_;
+    std::vector<CDynamicLightReceiver*> dynamicReceivers_;
+    std::vector<ICustomLightReceiver*> customReceivers_;
+    std::vector<CShadowCaster*> casters_;
+    std::vector<std::unique_ptr<DynamicLight>> dynamicLights_;
 };
 
 }  // namespace renderer
