@@ -1,0 +1,90 @@
+#pragma once
+
+#include "effects/scenepassqueue.h"
+#include "norvane/particles.h"
+
+#include <memory>
+#include <optional>
+#include <stdexcept>
+#include <vector>
+
+namespace renderer {
+
+// What is wrong with a system, in the words that its artist reads.
+struct ParticleError : std::runtime_error {
+    using runtime_error::runtime_error;
+};
+
+// The particles of one emitter in one place. Made, moved and drawn by its CPSysEmmiterData.
+class CParticlesStateBase {
+public:
+    virtual ~CParticlesStateBase() = default;
+
+    // The collider is the geometry's, and may be null.
+    IParticleCollider* collider = nullptr;
+    std::vector<float> emitterValues;  // that the host may set: see `CPSysEmmiterData::findParameter`
+
+    uint32_t count() const { return count_; }
+    const CMatrix& emitterToWorld() const { return emitterToWorld_; }
+    const CMatrix& worldToEmitter() const { return worldToEmitter_; }
+    void setPlace(const CMatrix& emitterToWorld);
+    void setValuesChanged();  // those of the emitter: shaders get them anew
+
+protected:
+    uint32_t count_ = 0;
+    CMatrix emitterToWorld_, worldToEmitter_;
+    bool boundsPending_ = true;
+    bool constantsPending_[2] = {true, true};  // of the normal and of the R-buffer pass
+};
+
+// Draws the particles of one state in one pass: it has their buffers.
+class CPSysEmmiterRenderer {
+public:
+    virtual ~CPSysEmmiterRenderer() = default;
+
+    // Fills the buffers where that is due. False when there is nothing to draw.
+    virtual bool prepare() = 0;
+    // Of sorted ones, the number is that of `CSortedRenderList::addSortedChunk`.
+    virtual std::optional<uint32_t> addSorted(IRenderChunkView& chunk, CSortedRenderList& list) = 0;
+    virtual void draw(IMaterialRenderChunkView& chunk, CViewRenderInfo& view, CSortedRenderList& list,
+                      std::optional<uint32_t> sortedChunk) = 0;
+};
+
+// An emitter as it runs: what its description says, made ready. Many places share it; each has a state and renderers.
+class CPSysEmmiterData {
+public:
+    struct Parameter {
+        ParticleValueType type;
+        uint32_t index;  // of its first float
+    };
+
+    virtual ~CPSysEmmiterData() = default;
+
+    virtual const std::u16string& name() const = 0;
+    virtual CMatrix placement() const = 0;                             // in the system
+    virtual uint32_t startupTime() const = 0;                          // milliseconds
+    virtual int32_t findParameter(const std::string& name) const = 0;  // of the emitter; -1 when there is none
+    virtual std::optional<Parameter> parameter(int32_t index) const = 0;
+
+    virtual std::unique_ptr<CParticlesStateBase> createState() const = 0;
+    virtual std::unique_ptr<CPSysEmmiterRenderer> createRenderer(
+        CParticlesStateBase& state) const = 0;  // null: no shader
+    virtual std::unique_ptr<CPSysEmmiterRenderer> createRBufferRenderer(CParticlesStateBase& state) const = 0;
+
+    virtual void update(CParticlesStateBase& state, uint32_t microseconds) const = 0;
+    virtual void restart(CParticlesStateBase& state) const = 0;
+
+    // In the world; none without particles.
+    virtual std::optional<CAabb3D> getBounds(CParticlesStateBase& state) const = 0;
+    // Lit particles take a colour each, at their places in the world. Others have no points.
+    virtual std::optional<CAabb3D> getLightingBounds(CParticlesStateBase& state) const = 0;
+    virtual void getLightingPoints(CParticlesStateBase& state, std::vector<CVector3>& points) const = 0;
+    virtual void setLighting(CParticlesStateBase& state, std::span<const ColorRGB> colors) const = 0;
+
+    virtual IParticlesCustomShapes* getCustomShapes(CParticlesStateBase& state) const = 0;
+    virtual IParticlesSpline* getSpline(CParticlesStateBase& state) const = 0;
+
+    virtual void validate(engine::IValidator* validator, IUsageCollector* usage) const = 0;
+};
+
+}  // namespace renderer
