@@ -1,5 +1,6 @@
 #pragma once
 
+#include "effects/effects.h"
 #include "foundation/text.h"
 #include "foundation/xmlparser.h"
 #include "host/logger.h"
@@ -50,12 +51,14 @@ struct TestRooms {
     renderer::Textures textures{core, shaders, configuration};
     renderer::Overlay overlay{core, textures};
     renderer::Lighting lighting;
+    renderer::Effects effects{core, shaders, textures};
 
 private:
     static TestFolderHost::Files filesOf(const Settings& settings) {
         TestFolderHost::Files files = settings.files;
         if (settings.content.empty())
             files.merge(TestFolderHost::Files{{"effect/iclibrary.xml", "<Nodes/>"},
+                                              {"effect/library.xml", "<Effects Revision='1'/>"},
                                               {"effect/static.xml", "<Shaders/>"},
                                               {"tex/library.xml", "<Textures/>"},
                                               {"tex/procedural.xml", "<textures/>"}});

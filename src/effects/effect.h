@@ -75,8 +75,8 @@ public:
 
     // Sizes the values for this effect. Those that `previous`, the effect that they were for, has under the same name
     // stay.
-    virtual void initParameterValues(CEffectStatParameters& values, const CEffectImpl* previous,
-                                     const Textures& textures) const = 0;
+    virtual void initParameterValues(CEffectStatParameters& values, CEffectImpl* previous,
+                                     Textures& textures) const = 0;
     virtual std::unique_ptr<CEffectInstance> createInstance(CEffectParameters& material, CEffectRenderData& object) = 0;
     virtual std::unique_ptr<CEffectSampler> createSampler(const CEffectParameters& material) = 0;
 

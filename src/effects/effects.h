@@ -1,10 +1,8 @@
 #pragma once
 
+#include "effects/fixedshaders.h"
 #include "effects/renderqueue.h"
-#include "norvane/effects.h"
-
-#include <array>
-#include <memory>
+#include "textures/textures.h"
 
 namespace renderer {
 
@@ -12,12 +10,11 @@ class CEffectImpl;
 class CEffectLibrary;
 class CFogProvider;
 class CTransformProvider;
-class Shaders;
-class Textures;
 
 // Materials: the library, and what all effects draw with.
 class Effects {
 public:
+    // Throws for a library that cannot be read.
     Effects(Core& core, Shaders& shaders, Textures& textures);
     ~Effects();
 
@@ -29,16 +26,21 @@ public:
     // 0 is the invalid effect; null for identifiers without an effect.
     CEffectImpl* findEffect(uint64_t effect);
     RenderKeys& renderKeys() { return renderKeys_; }
+    FixedShaders& fixedShaders() { return fixedShaders_; }
     const CFogProvider& fogProvider(uint32_t type) const { return *fogProviders_.at(type); }
     const CTransformProvider& transformProvider(uint32_t index) const { return *transformProviders_.at(index); }
+    // The cube behind "BTextureNormalize", made when first asked for. Null without one in the content.
+    const TextureSourcePtr& normalizeTexture();
 
 private:
     Core& core_;
     Shaders& shaders_;
     Textures& textures_;
     RenderKeys renderKeys_;
+    FixedShaders fixedShaders_{*this};
     std::array<std::unique_ptr<CFogProvider>, 5> fogProviders_;
     std::array<std::unique_ptr<CTransformProvider>, 2> transformProviders_;
+    TextureSourcePtr normalizeTexture_;
     std::unique_ptr<CEffectLibrary> library_;
 };
 

@@ -4,6 +4,7 @@
 #include "module/renderer.h"
 
 #include "core/profile.h"
+#include "effects/effectlibrary.h"
 #include "foundation/errors.h"
 #include "module/factory.h"
 #include "shaders/shaderinspection.h"
@@ -43,9 +44,8 @@ void CRenderer::getMemoryStats(MemoryStats* stats) {
               .indexBuffers = core_.indexBuffers().totalBytes()};
 }
 
-// Nobody knows the names of effects yet.
 bool CRenderer::describeEffect(const char* key, ISafeString* text) {
-    const auto description = describeEffectKey(key, nullptr);
+    const auto description = describeEffectKey(key, &effects_.library());
     if (description) text->assign(description->data(), static_cast<uint32_t>(description->size()));
     return description.has_value();
 }
@@ -117,7 +117,7 @@ ILightmapBuilder* CRenderer::createLightmapBuilder() { return absent(core_, "lig
 
 // Effects
 
-IEffectLibrary* CRenderer::getEffectLibrary() { return absent(core_, "effects are"); }
+IEffectLibrary* CRenderer::getEffectLibrary() { return &effects_.library(); }
 
 // Scene
 

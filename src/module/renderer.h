@@ -1,5 +1,6 @@
 #pragma once
 
+#include "effects/effects.h"
 #include "lighting/lighting.h"
 #include "overlay/overlay.h"
 #include "textures/textures.h"
@@ -149,6 +150,7 @@ private:
     Textures textures_;
     Overlay overlay_{core_, textures_};
     Lighting lighting_;
+    Effects effects_{core_, shaders_, textures_};
 };
 
 }  // namespace renderer

@@ -33,7 +33,7 @@ struct Effect final : CEffectImpl, IEffectBase {
 
     uint64_t getID() const override { return 1; }
     IEffectBase* getInterface() override { return this; }
-    void initParameterValues(CEffectStatParameters& values, const CEffectImpl*, const Textures&) const override {
+    void initParameterValues(CEffectStatParameters& values, CEffectImpl*, Textures&) const override {
         values.bools.assign(types[0].names.size(), false);
         values.longs.assign(types[1].names.size(), 7);
         values.floats.assign(types[2].names.size(), 7);
