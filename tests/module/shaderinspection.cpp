@@ -41,7 +41,7 @@ TEST(ShaderInspection, ShowsWhatTheRendererHolds) {
     EXPECT_EQ(effects->next(), nullptr);
     EXPECT_EQ(renderer->createEffectEnumerator(8), nullptr);
     EXPECT_EQ(textOf([&](ISafeString* text) { EXPECT_TRUE(renderer->describeEffect("1/*//", text)); }),
-              "Effect: unknown\nRender to R-Buffer\nTransformation: biased\n");
+              "Effect: Diffuse (1)\nRender to R-Buffer\nTransformation: biased\n");
 
     ASSERT_EQ(renderer->getStaticVertexShaderCount(), 1u);
     EXPECT_EQ(textOf([&](ISafeString* text) { renderer->getStaticVertexShaderName(0, text); }), "Billboard");
