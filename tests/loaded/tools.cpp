@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 namespace {
 
 struct Answer {
@@ -23,7 +25,7 @@ Answer run(const std::string& tool, const std::vector<std::string>& arguments) {
 }  // namespace
 
 TEST(Tools, ExplainThemselves) {
-    for (const char* tool : {"compileshader", "makefont", "makesamples", "runexport"}) {
+    for (const char* tool : {"compileshader", "describenodes", "makefont", "makesamples", "runexport"}) {
         const auto [exitCode, text] = run(tool, {"--help"});
         EXPECT_EQ(exitCode, 0) << tool;
         EXPECT_TRUE(text.starts_with(std::string("norvane_") + tool)) << text;
@@ -37,4 +39,16 @@ TEST(Tools, MakeOnlyTheFontThatIsAskedFor) {
     EXPECT_EQ(run("makefont", {"liberation sans", "3", "font"}).exitCode, 2);
     EXPECT_EQ(run("makefont", {"liberation sans", "16", "font"}).exitCode, 0);
     EXPECT_TRUE(std::filesystem::exists(std::filesystem::path(TEST_OUTPUT) / "scratch" / testName() / "font"));
+}
+
+// People look up the numbers of nodes there.
+TEST(Tools, DescribeAllNodesInTheManual) {
+    const std::filesystem::path page = scratchFolder() / "effects.md";
+    ASSERT_EQ(run("describenodes", {page.string()}).exitCode, 0);
+    const auto read = [](const std::filesystem::path& file) {
+        std::ifstream stream(file, std::ios::binary);
+        return std::string(std::istreambuf_iterator<char>(stream), {});
+    };
+    EXPECT_EQ(read(page), read(SAMPLE_DATA "/../docs/effects.md"))
+        << "norvane_describenodes docs/effects.md makes it anew";
 }

@@ -129,6 +129,7 @@ struct NodeKind {
     uint32_t typeId = 0;  // the lit twin of a dual kind has the next one, the planar twin of an output the one after it
     std::string_view name = {};
     Category category = Category::other;
+    std::string_view purpose = {};  // for docs/effects.md
     std::array<Pin, 4> inputs = {}, outputs = {};
     // The code has $A to $D for inputs, $0 to $3 for outputs and $p to $t for parameters. Of the settings there are $k,
     // the number of a stream, $u, its interpolator, $f, a formula, $n, a named texture, and $m, the number of a
