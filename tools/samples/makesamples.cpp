@@ -50,8 +50,14 @@ constexpr Sample samples[] = {
     {u"grass",      u"Nature", grass,        0.9f,  0},
     {u"sand",       u"Nature", sand,         0.5f,  7},
     {u"tartan",     u"Cloth",  tartan,       0.0f,  0},
+    {u"leaves",     u"Nature", leaves,       0.9f,  0, TextureFormat::dxt5},
+    {u"window",     u"Walls",  window,       0.6f,  0, TextureFormat::dxt5},
 };
 // clang-format on
+
+// Of animations.
+constexpr uint32_t frameCount = 24, framesPerSecond = 6;
+constexpr bool isInterpolated = true;
 
 using ImagePtr = ReleasePtr<ITBImage>;
 
@@ -69,6 +75,7 @@ private:
     // Before each, because some take long.
     void tell(const WText& name);
     ImagePtr makeImage(uint32_t edge, const std::vector<uint32_t>& pixels);
+    ImagePtr makeFrames(const WText& name, uint32_t edge, Texel (*surface)(const CVector2& at, float time));
     void keepOriginal(ITBImage& image, const WText& name);
     void classify(uint64_t identifier, const WChar* category);
 
@@ -87,7 +94,7 @@ Workshop::Workshop(const std::filesystem::path& data, const std::filesystem::pat
 }
 
 void Workshop::tell(const WText& name) {
-    constexpr size_t waterAndSky = 2;
+    constexpr size_t waterAndSky = 3;
     std::printf("%zu of %zu: %s\n", ++begun_, std::size(samples) + waterAndSky, wideToUtf8(name).c_str());
     std::fflush(stdout);
 }
@@ -127,26 +134,32 @@ void Workshop::makeSurfaces() {
     }
 }
 
-void Workshop::makeWater() {
-    tell(u"water");
-    constexpr uint32_t edge = 256, frames = 24;
-    const ImagePtr pack(renderer_->getTextureBuilder()->createImagePack());
-    for (uint32_t frame = 0; frame < frames; ++frame) {
-        const float time = static_cast<float>(frame) / frames;
-        const Canvas canvas(edge, [time](const CVector2& at) { return water(at, time); });
+// The original of an animation ends like its file.
+ImagePtr Workshop::makeFrames(const WText& name, uint32_t edge, Texel (*surface)(const CVector2& at, float time)) {
+    tell(name);
+    ImagePtr pack(renderer_->getTextureBuilder()->createImagePack());
+    for (uint32_t frame = 0; frame < frameCount; ++frame) {
+        const float time = static_cast<float>(frame) / frameCount;
+        const Canvas canvas(edge, [&](const CVector2& at) { return surface(at, time); });
         queryInterface<ITBImagePack>(pack->getStorageInterface())->add(makeImage(edge, canvas.colors()).release());
     }
-    // The original of an animation ends like its file.
-    constexpr uint32_t framesPerSecond = 6;
-    constexpr bool interpolate = true;
     CMemoryWriteStream original;
     CSStreamWriter writer(original);
     if (!pack->saveToStream(&original)) throw std::bad_alloc();
     writer.writeValue<uint32_t>(framesPerSecond);
-    writer.writeBool(interpolate);
-    memoryToFile((masters_ / "water.dds").u16string(), original.bytes);
-    classify(renderer_->getTextureLibrary()->addAnimated(static_cast<uint32_t>(TextureFormat::dxt1), pack.get(),
-                                                         u"water", framesPerSecond, interpolate),
+    writer.writeBool(isInterpolated);
+    memoryToFile((masters_ / (name + u".dds")).u16string(), original.bytes);
+    return pack;
+}
+
+void Workshop::makeWater() {
+    constexpr float waveHeight = 5;  // in texels
+    ITextureLibrary& library = *renderer_->getTextureLibrary();
+    const ImagePtr colors = makeFrames(u"water", 256, water), heights = makeFrames(u"ripples", 128, ripples);
+    classify(library.addAnimated(static_cast<uint32_t>(TextureFormat::dxt1), colors.get(), u"water", framesPerSecond,
+                                 isInterpolated),
+             u"Nature");
+    classify(library.addAnimatedHeightMap(waveHeight, heights.get(), u"ripples", framesPerSecond, isInterpolated),
              u"Nature");
 }
 

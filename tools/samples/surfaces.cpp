@@ -279,6 +279,82 @@ Texel fence(const CVector2& at) {
     return top;
 }
 
+Texel leaves(const CVector2& at) {
+    constexpr int cells = 4, depth = 8;  // leaves lie over each other
+    const float fine = layers(at, {48, 48}, 3, 201);
+    Texel top = {{0.20f, 0.30f, 0.08f}, 0, 0};
+    for (int layer = 0; layer < depth; ++layer) {
+        const Split x = split(at.x * cells + 0.37f * static_cast<float>(layer)),
+                    y = split(at.y * cells + 0.61f * static_cast<float>(layer));
+        for (int neighbour = 0; neighbour < 9; ++neighbour) {
+            const int dx = neighbour % 3 - 1, dy = neighbour / 3 - 1;
+            const uint32_t id = hash((x.whole + dx + cells) % cells, (y.whole + dy + cells) % cells, layer, 202);
+            if (trait(id, 0) < 0.22f) continue;
+            const float angle = 2 * pi * trait(id, 1), length = 0.62f + 0.24f * trait(id, 2);
+            const CVector2 from = {x.rest - static_cast<float>(dx) - 0.3f - 0.4f * trait(id, 3),
+                                   y.rest - static_cast<float>(dy) - 0.3f - 0.4f * trait(id, 4)};
+            const float along = (from.x * std::cos(angle) + from.y * std::sin(angle)) / length + 0.5f;
+            const float side = (from.y * std::cos(angle) - from.x * std::sin(angle)) / length;
+            if (along <= 0 || along >= 1) continue;
+            // Widest behind the stem, with a long tip.
+            const float width = 0.27f * std::sin(pi * std::pow(along, 0.72f)) * (1 + 0.05f * std::sin(70 * along));
+            const float across = std::abs(side) / width;
+            if (across > 1) continue;
+
+            const float rib = smoothstep(0.10f, 0.03f, across) * (1 - 0.5f * along);
+            const float vein = smoothstep(0.80f, 1, std::cos(2 * pi * (9 * along - 2.2f * across))) * (1 - across);
+            const ColorRGB young = {0.42f, 0.56f, 0.16f}, old = {0.15f, 0.32f, 0.09f};
+            const float age = saturate(trait(id, 5) + 0.16f * static_cast<float>(depth - 1 - layer) - 0.4f);
+            ColorRGB color = mix(young, old, age) * (0.92f + 0.14f * fine + (side > 0 ? 0.10f : -0.04f));
+            color = mix(color, {0.62f, 0.70f, 0.36f}, 0.45f * rib + 0.18f * vein);
+            color = mix(color, {0.50f, 0.36f, 0.14f}, 0.5f * smoothstep(0.86f, 1, across) * trait(id, 6));
+            top = {color, 0.15f + 0.1f * static_cast<float>(layer) + 0.05f * (1 - across), 1};
+        }
+    }
+    return top;
+}
+
+Texel window(const CVector2& at) {
+    const float grain = layers(at, {128, 128}, 2, 211), rough = layers(at, {24, 24}, 4, 212);
+    const CVector2 from = {at.x - 0.5f, at.y - 0.5f};
+    const ColorRGB plaster = ColorRGB{0.72f, 0.66f, 0.55f} * (0.94f + 0.10f * rough + 0.05f * grain);
+
+    // From the wall to the glass: a stone frame, and a wooden one with bars.
+    const float stone = insideBox(from, {0.33f, 0.40f}, 0.01f), wood = insideBox(from, {0.26f, 0.33f}, 0.005f);
+    const float sill = insideBox({from.x, from.y - 0.405f}, {0.37f, 0.028f}, 0.008f);
+    if (sill > 0 || (stone > 0 && wood < 0)) {
+        const ColorRGB color = ColorRGB{0.60f, 0.58f, 0.54f} * (0.92f + 0.16f * rough + 0.08f * grain);
+        return {color, (sill > 0 ? 0.9f : 0.7f) + 0.04f * rough, 0};
+    }
+    if (wood < 0) return {plaster, 0.5f + 0.05f * rough, 0};
+
+    const CVector2 pane = {std::abs(std::abs(from.x) - 0.1225f), std::abs(split((from.y + 0.33f) / 0.22f).rest - 0.5f)};
+    const float glass = std::min(0.105f - pane.x, (0.42f - pane.y) * 0.22f);
+    if (wood < 0.018f || glass < 0) {
+        const ColorRGB color = ColorRGB{0.30f, 0.20f, 0.13f} * (0.9f + 0.2f * layers(at, {160, 8}, 2, 213));
+        return {color, 0.55f + 0.08f * smoothstep(0, -0.008f, glass), 0};
+    }
+    // A lamp behind curtains that hang at both sides.
+    const float fold = 0.5f + 0.5f * std::sin(70 * from.x + 3 * noise({at.x, at.y, 0}, {6, 3}, 214));
+    const float curtain = smoothstep(0.10f, 0.14f, std::abs(from.x) + 0.05f * (0.3f - from.y));
+    const CVector2 toLamp = {from.x * 2.2f, (from.y + 0.05f) * 2.2f};
+    const float lamp = std::exp(-3 * dot(toLamp, toLamp));
+    const ColorRGB room = mix(ColorRGB{0.55f, 0.28f, 0.08f}, ColorRGB{1, 0.86f, 0.52f}, lamp);
+    const ColorRGB cloth = mix(ColorRGB{0.62f, 0.30f, 0.10f}, ColorRGB{0.95f, 0.62f, 0.28f}, 0.6f * fold + 0.4f * lamp);
+    return {mix(room, cloth, curtain), 0.25f, 1};
+}
+
+Texel ripples(const CVector2& at, float time) {
+    float height = 0;
+    for (int layer = 0; layer < 3; ++layer) {
+        const int cells = 3 << layer;
+        // Crests are sharper than the valleys between them.
+        const float wave = noise({at.x, at.y, time}, {cells, cells + 1, 1 + layer}, 221 + static_cast<uint32_t>(layer));
+        height += (1 - 2 * std::abs(wave)) / static_cast<float>(2 << layer);
+    }
+    return {ColorRGB{1, 1, 1} * height, height};
+}
+
 Texel water(const CVector2& at, float time) {
     // The surface bends what is seen through it, and gathers the light in a net of bright lines.
     const auto sway = [&](uint32_t seed) {

@@ -20,8 +20,11 @@ Texel grass(const CVector2& at);
 Texel tartan(const CVector2& at);
 Texel sand(const CVector2& at);
 Texel fence(const CVector2& at);
+Texel leaves(const CVector2& at);
+Texel window(const CVector2& at);  // the glass has alpha 1
 
-// Light on the floor of a pool. It repeats after a time of 1.
+// Light on the floor of a pool, and what is seen from above. Both repeat after a time of 1.
 Texel water(const CVector2& at, float time);
+Texel ripples(const CVector2& at, float time);  // heights as grey
 
 ColorRGB sky(const CVector3& direction);

@@ -64,8 +64,8 @@ A surface has an output for what people see, another one for mirrors and water, 
 
 ## The nodes
 
-Inputs in brackets may stay empty. An input for a lit colour takes an unlit one as well, but for "LitRGB+". Two numbers
-stand for two forms of a node: the second is for lit colours, or, of an output, for mirrors and water.
+Inputs in brackets may stay empty. Where there are two numbers, the second is the same node for lit colours, which must be
+lit already (302 makes them so), or the same output for mirrors and water.
 )";
 
 std::string textOf(const auto& assign) {

@@ -1,0 +1,441 @@
+// Builds the sample effects, as an editor of materials would. Each function below is one of them.
+
+#include "foundation/errors.h"
+#include "foundation/text.h"
+#include "foundation/variant.h"
+#include "host/host.h"
+#include "host/module.h"
+#include "norvane/effects.h"
+#include "norvane/textures.h"
+#include "usage.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <map>
+#include <stdexcept>
+
+using namespace renderer;
+
+namespace {
+
+constexpr const char* usage = R"(norvane_makeeffects DATA
+
+Builds the sample effects anew and adds them to a library. Those that it has already, by their names, keep their
+identifiers:
+
+    norvane_makeeffects data
+
+  DATA  a folder with the content of a game: the effects go into its file effect/library.xml
+)";
+
+// Some of the kinds that docs/effects.md lists.
+enum Kind : uint32_t {
+    textureRGB = 1,
+    color = 2,
+    number = 4,
+    textureAndAlpha = 6,
+    sceneRender = 8,
+    customTexture = 9,
+    cubeMap = 11,
+    meshNormal = 12,
+    fresnel = 13,
+    uv = 14,
+    normalMap = 15,
+    bumpUV = 16,
+    bumpedCubeMap = 17,
+    splitRGBA = 100,
+    timesNumber = 102,
+    timesNumberLit = 103,
+    timesColor = 104,
+    timesColorLit = 105,
+    blendRGB = 112,
+    blendLit = 113,
+    addRGB = 122,
+    addLit = 123,
+    multiplyNumbers = 126,
+    addNumbers = 127,
+    invertNumber = 129,
+    brighten = 130,
+    waves = 133,
+    reflectedScene = 141,
+    refractedScene = 142,
+    viewAngle = 148,
+    formula = 149,
+    dullLight = 150,
+    glossyLight = 154,
+    bumpyLight = 155,
+    glossyBumpyLight = 156,
+    outputRGBA = 201,
+    outputRGB = 202,
+    planarRGBA = 203,
+    planarRGB = 204,
+    outputFog = 205,
+    outputNormal = 206,
+    twoSidedRGBA = 207,
+    twoSidedRGB = 208,
+    planarTwoSidedRGBA = 209,
+    planarTwoSidedRGB = 210,
+    outputDistortion = 211,
+    bakedColor = 250,
+    bakedAlpha = 251,
+    toLit = 302,
+};
+
+// An output of a node.
+struct Value {
+    uint32_t node;
+    uint32_t output = 0;
+};
+
+// A parameter or setting of a node. Materials see a parameter only when it has a name for them.
+struct Setting {
+    const char* name;
+    std::string value;  // as in a file; a texture by its name
+    const char* nameForMaterials = "";
+};
+
+// A graph that grows from its inputs to its outputs.
+class Draft {
+public:
+    Draft(IEffectBuilder& builder, ITextureLibrary& textures) : builder_(builder), textures_(textures) {}
+
+    Value add(Kind kind, std::initializer_list<Value> inputs = {}, std::initializer_list<Setting> settings = {});
+
+    Value texture(const char* name) { return add(textureRGB, {add(uv)}, {{"Texture", name, "Texture"}}); }
+    Value plainColor(const char* value, const char* nameForMaterials = "") {
+        return add(color, {}, {{"Color", value, nameForMaterials}});
+    }
+    Value plainNumber(const char* value, const char* nameForMaterials = "") {
+        return add(number, {}, {{"Alpha", value, nameForMaterials}});
+    }
+    // What shines by itself, or mirrors something.
+    Value shining(Value light) { return add(toLit, {light}); }
+    Value mirroredSky() { return add(cubeMap, {}, {{"Cubemap", "sky", "Reflection"}}); }
+    // How much a smooth surface mirrors: more, the flatter one looks.
+    Value mirrors(const char* ramp) { return add(fresnel, {}, {{"Texture", ramp}}); }
+
+    // A solid surface: in the view, in mirrors and water, and for the baker of light.
+    void show(Value surface, Value withoutLight) {
+        add(outputRGB, {surface});
+        add(planarRGB, {surface});
+        add(bakedColor, {withoutLight});
+    }
+
+private:
+    void set(IEffectNodeInstance& node, const Setting& setting);
+    template <typename T>
+    bool setParameter(IEffectNodeParameters* kinds, IEffectNodeInstParameters<T>* values, const Setting& setting);
+    void place(uint32_t node, std::initializer_list<Value> inputs);
+
+    IEffectBuilder& builder_;
+    ITextureLibrary& textures_;
+    std::map<uint32_t, uint32_t> columns_;  // of nodes, in the editor
+    std::map<uint32_t, int32_t> rows_;      // that columns have
+};
+
+Value Draft::add(Kind kind, std::initializer_list<Value> inputs, std::initializer_list<Setting> settings) {
+    IEffectLibrary& library = *builder_.getLibrary();
+    uint32_t index = 0;
+    while (library.getNodeKind(index)->getTypeID() != kind) ++index;
+    const uint32_t node = builder_.addNode(library.getNodeKind(index));
+
+    std::vector<uint32_t> newNumbers(builder_.getNodeCount());
+    uint32_t input = 0;
+    host::ErrorSink sink;
+    for (const Value& source : inputs)
+        if (!builder_.link(node, input++, source.node, source.output, newNumbers.data(), &sink))
+            throw std::runtime_error(sink.lastText() + ": " + std::to_string(kind));
+    for (const Setting& setting : settings) set(*builder_.getNodeInstance(node), setting);
+    place(node, inputs);
+    return {node};
+}
+
+void Draft::set(IEffectNodeInstance& node, const Setting& setting) {
+    IEffectNode& kind = *node.getNode();
+    if (const int32_t index = kind.findInternalParam(setting.name); index >= 0) {
+        CStdVariantSmart<std::string> value(setting.value);
+        if (node.setInternalParamValue(static_cast<uint32_t>(index), &value)) return;
+    }
+    if (!setParameter(kind.getFloatParameters(), node.getFloatParameters(), setting) &&
+        !setParameter(kind.getVectorParameters(), node.getVectorParameters(), setting) &&
+        !setParameter(kind.getTextureParameters(), node.getTextureParameters(), setting))
+        throw std::runtime_error(std::string("no value of a node: ") + setting.name + " = " + setting.value);
+}
+
+template <typename T>
+bool Draft::setParameter(IEffectNodeParameters* kinds, IEffectNodeInstParameters<T>* values, const Setting& setting) {
+    const int32_t index = kinds ? kinds->findParameter(setting.name) : -1;
+    if (index < 0) return false;
+    T value;
+    if constexpr (std::same_as<T, uint64_t>) {
+        value = textures_.findTextureID(latin1ToWide(setting.value).c_str());
+        if (value == 0) return false;
+    } else if (!parseStrict(setting.value, value)) {
+        return false;
+    }
+    values->setValue(static_cast<uint32_t>(index), value);
+    values->setDisplayName(static_cast<uint32_t>(index), setting.nameForMaterials);
+    return true;
+}
+
+// Each node stands in the column behind its sources.
+void Draft::place(uint32_t node, std::initializer_list<Value> inputs) {
+    constexpr int32_t width = 200, height = 100;
+    uint32_t& column = columns_[node];
+    for (const Value& source : inputs) column = std::max(column, columns_[source.node] + 1);
+    builder_.setNodePosition(node, static_cast<int32_t>(column) * width, rows_[column]++ * height);
+}
+
+// Dull and bumpy things
+
+void makeBricks(Draft& draft) {
+    const Value wall = draft.texture("brick");
+    draft.show(draft.add(dullLight, {wall}), wall);
+}
+
+void makeGrass(Draft& draft) {
+    const Value meadow = draft.texture("grass");
+    draft.show(draft.add(dullLight, {meadow}), meadow);
+}
+
+void makeSand(Draft& draft) {
+    const Value dune = draft.texture("sand");
+    draft.show(draft.add(bumpyLight, {dune}, {{"Normal Map", "sand_normal", "Normal Map"}}), dune);
+}
+
+void makeGlossyRelief(Draft& draft, const std::string& texture, const char* gloss, const char* power) {
+    const Value surface = draft.texture(texture.c_str());
+    const Value shine = draft.add(timesNumber, {surface, draft.plainNumber(gloss, "Gloss")});
+    const Value lit = draft.add(glossyBumpyLight, {surface, shine},
+                                {{"Power", power, "Sharpness"}, {"Normal Map", texture + "_normal", "Normal Map"}});
+    draft.show(lit, surface);
+}
+void makeCobbles(Draft& draft) {
+    makeGlossyRelief(draft, "cobbles", "0.9", "24");
+}
+void makePlanks(Draft& draft) {
+    makeGlossyRelief(draft, "planks", "0.7", "40");
+}
+void makeRust(Draft& draft) {
+    makeGlossyRelief(draft, "paint", "0.8", "30");
+}
+
+// What mirrors
+
+void makePolished(Draft& draft, Value surface) {
+    const Value lit = draft.add(glossyLight, {surface, draft.plainColor("0.7, 0.7, 0.7")}, {{"Power", "80"}});
+    const Value sky = draft.add(timesNumber, {draft.mirroredSky(), draft.mirrors("fresnel_glass")});
+    draft.show(draft.add(addLit, {lit, draft.shining(sky)}), surface);
+}
+void makeMarble(Draft& draft) {
+    makePolished(draft, draft.texture("marble"));
+}
+void makeGlossyPaint(Draft& draft) {
+    makePolished(draft, draft.plainColor("0.55, 0.02, 0.03", "Colour"));
+}
+
+void makeChrome(Draft& draft) {
+    const Value tint = draft.plainColor("0.9, 0.9, 0.92", "Tint");
+    const Value sky = draft.add(timesColor, {draft.mirroredSky(), tint});
+    const Value sparks =
+        draft.add(glossyLight, {draft.plainColor("0, 0, 0"), draft.plainColor("1, 1, 1")}, {{"Power", "200"}});
+    draft.show(draft.add(addLit, {sparks, draft.shining(sky)}), tint);
+}
+
+void makeTreadPlate(Draft& draft) {
+    const Value steel = draft.texture("treadplate"), frame = draft.add(bumpUV);
+    const Value bumps = draft.add(normalMap, {frame}, {{"Normal Map", "treadplate_normal"}});
+    const Value sky = draft.add(bumpedCubeMap, {bumps, frame}, {{"Cubemap", "sky", "Reflection"}});
+    const Value lit = draft.add(glossyBumpyLight, {steel, draft.plainColor("0.6, 0.6, 0.6")},
+                                {{"Power", "30"}, {"Normal Map", "treadplate_normal"}});
+    const Value mirrored = draft.add(timesColor, {sky, steel});
+    draft.show(draft.add(blendLit, {lit, draft.shining(mirrored), draft.plainNumber("0.5", "Polish")}), steel);
+}
+
+// What one sees through
+
+void makeGlass(Draft& draft) {
+    const Value tint = draft.plainColor("0.3, 0.5, 0.4", "Tint");
+    const Value mirrors = draft.mirrors("fresnel_glass"), sky = draft.shining(draft.mirroredSky());
+    const Value lit = draft.add(glossyLight, {tint, draft.plainColor("2, 2, 2")}, {{"Power", "120"}});
+    const Value surface = draft.add(blendLit, {lit, sky, mirrors});
+    const Value opacity = draft.add(addNumbers, {mirrors, draft.plainNumber("0.2", "Opacity")});
+    for (const Kind output : {outputRGBA, planarRGBA}) draft.add(output, {surface, opacity}, {{"Blending", "1"}});
+    draft.add(bakedColor, {tint});
+    draft.add(bakedAlpha, {opacity});
+}
+
+// Its colours are those of light in a thin film. They come on top of what is behind.
+void makeSoapBubble(Draft& draft) {
+    const Value angle = draft.add(viewAngle);
+    const auto film = [&](const char* channel, const char* wave) {
+        return draft.add(timesNumber, {draft.plainColor(channel), draft.add(formula, {angle}, {{"Function", wave}})});
+    };
+    const Value rainbow = draft.add(addRGB, {draft.add(addRGB, {film("1, 0, 0", "0.5 + 0.5 * cos(14 * val)"),
+                                                                film("0, 1, 0", "0.5 + 0.5 * cos(17 * val)")}),
+                                             film("0, 0, 1", "0.5 + 0.5 * cos(21 * val)")});
+    const Value rim = draft.add(formula, {angle}, {{"Function", "0.1 + 0.7 * (1 - val) * (1 - val)"}});
+    const Value shine = draft.add(timesNumber, {draft.add(timesColor, {rainbow, draft.mirroredSky()}), rim});
+    const Value opacity = draft.add(multiplyNumbers, {rim, draft.plainNumber("0.4", "Opacity")});
+    for (const Kind output : {outputRGBA, planarRGBA}) draft.add(output, {shine, opacity}, {{"Blending", "2"}});
+}
+
+void makeWater(Draft& draft) {
+    const Value deep = draft.plainColor("0.02, 0.12, 0.14", "Colour");
+    const Value ripples = draft.add(normalMap, {draft.add(bumpUV)}, {{"Normal Map", "ripples"}});
+    const Value above = draft.add(reflectedScene, {ripples}, {{"Ripples", "0.05", "Ripples"}});
+    const Value below = draft.add(refractedScene, {ripples}, {{"Ripples", "0.03"}});
+    const Value clear = draft.add(blendRGB, {below, deep, draft.plainNumber("0.35", "Murkiness")});
+    const Value surface = draft.add(blendRGB, {clear, above, draft.mirrors("fresnel_water")});
+    const Value sparks = draft.add(glossyBumpyLight, {draft.plainColor("0, 0, 0"), draft.plainColor("1, 1, 1")},
+                                   {{"Power", "150"}, {"Normal Map", "ripples"}});
+    draft.add(outputRGB, {draft.add(addLit, {sparks, draft.shining(surface)})});
+    draft.add(planarRGB, {draft.add(dullLight, {deep})});
+    draft.add(bakedColor, {deep});
+    // The host lets the waves run.
+    draft.add(
+        outputNormal,
+        {draft.add(waves, {draft.add(meshNormal)},
+                   {{"Radius", "1", "Wave length"}, {"Time", "0", "Time"}, {"Amplitude", "0.012", "Wave height"}})});
+}
+
+// What shines
+
+void makeWindow(Draft& draft) {
+    const Value wall = draft.add(textureAndAlpha, {draft.add(uv)}, {{"Texture", "window", "Texture"}});
+    const Value glass = {wall.node, 1};
+    const Value lamp = draft.add(brighten, {wall}, {{"Value", "1.3", "Glow"}});
+    draft.show(draft.add(blendLit, {draft.add(dullLight, {wall}), draft.shining(lamp), glass}), wall);
+}
+
+// Shows what the first scene render of the object sees.
+void makeMonitor(Draft& draft) {
+    const Value picture = draft.add(sceneRender);
+    const Value shine =
+        draft.add(glossyLight, {draft.plainColor("0, 0, 0"), draft.plainColor("0.5, 0.5, 0.5")}, {{"Power", "60"}});
+    draft.show(draft.add(addLit, {shine, draft.shining(picture)}), draft.plainColor("0.2, 0.2, 0.2"));
+}
+
+// Holes, and two sides
+
+void makeFence(Draft& draft) {
+    const Value wire = draft.add(textureAndAlpha, {draft.add(uv)}, {{"Texture", "fence", "Texture"}});
+    const Value isThere = {wire.node, 1};
+    const Value lit = draft.add(dullLight, {wire});
+    for (const Kind output : {outputRGBA, planarRGBA}) draft.add(output, {lit, isThere}, {{"Blending", "0"}});
+    draft.add(bakedColor, {wire});
+    draft.add(bakedAlpha, {isThere});
+}
+
+// Light from behind shines through them.
+void makeLeaves(Draft& draft) {
+    const Value leaf = draft.add(textureAndAlpha, {draft.add(uv)}, {{"Texture", "leaves", "Texture"}});
+    const Value isThere = {leaf.node, 1}, through = draft.plainColor("0.55, 0.6, 0.2", "Translucency");
+    const Value upper = draft.add(dullLight, {leaf}), lower = draft.add(dullLight, {leaf}, {{"Opposite", "1"}});
+    const Value front = draft.add(addLit, {upper, draft.add(timesColorLit, {lower, through})});
+    const Value back = draft.add(addLit, {lower, draft.add(timesColorLit, {upper, through})});
+    for (const Kind output : {twoSidedRGBA, planarTwoSidedRGBA})
+        draft.add(output, {front, isThere, back, isThere}, {{"Blending", "0"}});
+    draft.add(bakedColor, {leaf});
+    draft.add(bakedAlpha, {isThere});
+}
+
+void makeTartan(Draft& draft) {
+    const Value wool = draft.texture("tartan"), lining = draft.plainColor("0.35, 0.05, 0.07", "Lining");
+    const Value front = draft.add(dullLight, {wool}), back = draft.add(dullLight, {lining}, {{"Opposite", "1"}});
+    for (const Kind output : {twoSidedRGB, planarTwoSidedRGB}) draft.add(output, {front, back});
+    draft.add(bakedColor, {wool});
+}
+
+// What is no surface
+
+void makeMist(Draft& draft) {
+    draft.add(outputFog, {},
+              {{"Multiplier", "1"}, {"Density", "0.35", "Density"}, {"Color", "0.75, 0.8, 0.85", "Colour"}});
+}
+
+void makeHotAir(Draft& draft) {
+    const Value noise = draft.add(splitRGBA, {draft.add(customTexture, {}, {{"Texture", "noise"}})});
+    const Value middle = draft.add(formula, {draft.add(viewAngle)}, {{"Function", "saturate(val) * saturate(val)"}});
+    const Value strength = draft.add(multiplyNumbers, {draft.plainNumber("0.6", "Strength"), middle});
+    draft.add(outputDistortion, {draft.plainColor("0, 0, 0"), draft.add(multiplyNumbers, {{noise.node, 1}, strength})});
+}
+
+struct Sample {
+    const char* name;
+    const WChar* description;
+    void (*make)(Draft& draft);
+};
+
+constexpr Sample samples[] = {
+    {"Bricks", u"A texture, and the light on it.", makeBricks},
+    {"Grass", u"A texture, and the light on it.", makeGrass},
+    {"Sand", u"Has bumps, but no highlights.", makeSand},
+    {"Cobbles", u"Has bumps, and shines where it is wet.", makeCobbles},
+    {"Planks", u"Varnished wood.", makePlanks},
+    {"Rusty paint", u"Flakes that still shine a little.", makeRust},
+    {"Polished marble", u"Mirrors the sky where one looks flat over it.", makeMarble},
+    {"Glossy paint", u"One colour under a clear coat.", makeGlossyPaint},
+    {"Chrome", u"Mirrors the sky, and lights as sparks.", makeChrome},
+    {"Tread plate", u"Steel that mirrors the sky in its bumps.", makeTreadPlate},
+    {"Glass", u"One looks through it, but sees the sky at its rim.", makeGlass},
+    {"Soap bubble", u"Adds its colours to what is behind.", makeSoapBubble},
+    {"Water", u"Mirrors the scene, and bends what lies below. Needs a scene render of its plane.", makeWater},
+    {"Window", u"A wall with a window that glows at night.", makeWindow},
+    {"Monitor", u"Shows another view of the scene. Needs a scene render.", makeMonitor},
+    {"Wire fence", u"Has holes.", makeFence},
+    {"Leaves", u"Have holes and two sides, and light shines through.", makeLeaves},
+    {"Tartan", u"Cloth with a lining of another colour.", makeTartan},
+    {"Mist", u"Fills an object.", makeMist},
+    {"Hot air", u"Bends the picture behind an object.", makeHotAir},
+};
+
+// The effect with this name; null when there is none.
+IBase* find(IEffectLibrary& library, std::string_view wanted) {
+    const ReleasePtr<ILibEffectEnum> all(library.createEnumerator());
+    while (IEffectCustom* effect = all->next()) {
+        std::string name;
+        CSafeString out(name);
+        queryInterface<IEffectBase>(effect)->getName(&out);
+        if (name == wanted) return effect;
+    }
+    return nullptr;
+}
+
+void makeEffects(const std::filesystem::path& data) {
+    const std::filesystem::path work = std::filesystem::temp_directory_path() / "norvane_effects";
+    const host::Module module;
+    host::Host host(data, work, "<renderer><NullDev/></renderer>");
+    const auto renderer = host.createRenderer(*module.factory(), {.width = 64, .height = 64});
+    if (!renderer) throw std::runtime_error(host.sink.lastText());
+
+    IEffectLibrary& library = *renderer->getEffectLibrary();
+    for (const auto& [name, description, make] : samples) {
+        const ReleasePtr<IEffectBuilder> builder(library.createBuilder());
+        builder->setName(name);
+        builder->setDescription(description);
+        Draft draft(*builder, *renderer->getTextureLibrary());
+        make(draft);
+        IBase* const old = find(library, name);
+        if (!(old ? library.replaceEffect(old, builder.get(), &host.sink)
+                  : library.addEffect(builder.get(), &host.sink)))
+            throw std::runtime_error(host.sink.lastText());
+    }
+    if (!library.save()) throw write_error();
+    constexpr const char* file = "effect/library.xml";
+    std::filesystem::copy_file(work / file, data / file, std::filesystem::copy_options::overwrite_existing);
+    std::filesystem::remove_all(work);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    if (const auto exitCode = explain(argc, argv, 1, 1, usage)) return *exitCode;
+    try {
+        makeEffects(argv[1]);
+        return 0;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "%s\n", error.what());
+        return 1;
+    }
+}
