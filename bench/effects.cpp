@@ -50,7 +50,7 @@ FIGURE("effects.queue", 1.2) {
     Core& core = static_cast<CRenderer&>(*opened).core();
     IDirect3DDevice9& device = *core.device();
 
-    RenderKeys keys;
+    RenderKeys keys(core);
     std::vector<RenderKeyDesc> materials;
     std::vector<RenderKeyPtr> materialKeys;
     for (uint32_t i = 0; i < materialCount; ++i) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "effects/drawnmaterial.h"
+#include "effects/renderprogram.h"
 #include "effects/renderqueue.h"
 #include "geomath/viewfrustum.h"
 
@@ -13,28 +14,54 @@ struct DBEffectData;
 class CEffectPass {
 public:
     struct Draw {
-        bool setsShaders = false;  // else a queue has set them, with the textures of the key
-        bool hasFog = true;
-        const CVector4* distancePlane = nullptr;  // for shaders whose alpha is the distance from it
-        uint32_t firstPoint = 0;                  // of the moving lights that the object has
-        const ScreenRect* rectangle = nullptr;    // draws nothing outside of it
+        bool setsShaders = false;               // else a queue has set them, with the textures of the key
+        uint32_t firstPoint = 0;                // of the moving lights that the object has
+        const ScreenRect* rectangle = nullptr;  // draws nothing outside of it
     };
 
-    CEffectPass(const DrawnMaterial& material, std::shared_ptr<const DBEffectData> record, bool isFirst);
+    // The record is one of the shape. The material stays where it is for as long as there are passes of it.
+    CEffectPass(const DrawnMaterial& material, std::shared_ptr<const DBEffectData> record, const ProgramShape& shape);
+
+    // False when its shaders are gone, or the mesh has no room for its lightmaps.
+    bool canBeDrawn() const;
 
     // Textures that move are drawn anew where that is due. Before each frame's first draw.
     void prepareTextures() const;
-    // For render queues, which set the first four textures: the chunk's own among them.
-    RenderKeyDesc renderKey(IDirect3DBaseTexture9* sceneImage) const;
+    // For render queues, which set the shaders, the states and the first four textures. It stays the same for as long
+    // as these do.
+    const RenderKeyPtr& renderKey(IDirect3DBaseTexture9* sceneImage);
     // Sets everything but what the key sets. The scissor test is on behind it when there is a rectangle.
     void upload(IMaterialRenderChunkView& chunk, const CViewRenderInfo& view, const Draw& draw) const;
 
     const DBEffectData& record() const { return *record_; }
 
 private:
-    const DrawnMaterial& material_;
+    class SamplerReader;
+    class ProgramRunner;
+
+    // What a sampler shows: a texture, or a picture of the scene.
+    struct Sampler {
+        ITextureSource* texture = nullptr;
+        TextureKind kind = TextureKind::flat;
+        uint32_t projectionEntry = 0;
+        uint32_t projectionUse = 0;  // 0: it is no projection
+    };
+
+    void setTextures(IMaterialRenderChunkView& chunk, bool withFirst) const;
+
+    const DrawnMaterial* material_;
     std::shared_ptr<const DBEffectData> record_;
-    bool isFirst_;
+    ProgramShape shape_;
+    ComPtr<IDirect3DVertexShader9> vertexShader_;
+    ComPtr<IDirect3DPixelShader9> pixelShader_;
+    std::vector<Sampler> samplers_;
+    uint8_t sceneImageSampler_ = noSceneImage;
+    VDeclManager::Reference declaration_;
+    uint32_t firstFreeStream_ = 0;
+    RenderKeyPtr key_;
 };
+
+// Where a moving light can be seen to fall on something. Nothing when that is nowhere.
+std::optional<ScreenRect> findLitRectangle(const EffectPointLight& light, const CViewRenderInfo& view);
 
 }  // namespace renderer

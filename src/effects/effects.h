@@ -4,6 +4,8 @@
 #include "effects/renderqueue.h"
 #include "textures/textures.h"
 
+#include <set>
+
 namespace renderer {
 
 class CEffectImpl;
@@ -31,16 +33,19 @@ public:
     const CTransformProvider& transformProvider(uint32_t index) const { return *transformProviders_.at(index); }
     // The cube behind "BTextureNormalize", made when first asked for. Null without one in the content.
     const TextureSourcePtr& normalizeTexture();
+    // Variants of effects that were generated in this run, whether that went well or not: nobody tries it again.
+    std::set<std::string, std::less<>>& triedVariants() { return triedVariants_; }
 
 private:
     Core& core_;
     Shaders& shaders_;
     Textures& textures_;
-    RenderKeys renderKeys_;
+    RenderKeys renderKeys_{core_};
     FixedShaders fixedShaders_{*this};
     std::array<std::unique_ptr<CFogProvider>, 5> fogProviders_;
     std::array<std::unique_ptr<CTransformProvider>, 2> transformProviders_;
     TextureSourcePtr normalizeTexture_;
+    std::set<std::string, std::less<>> triedVariants_;
     std::unique_ptr<CEffectLibrary> library_;
 };
 

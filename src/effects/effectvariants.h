@@ -19,6 +19,16 @@ struct PassRequest {
     uint32_t fogType = 0;
 };
 
+// The draws that a surface takes: two when it has two sides, and its shader does not know which one it draws.
+template <typename Use>
+void forEachSide(Sides sides, PassRequest request, Use&& use) {
+    request.isTwoSided = sides == Sides::onePass;
+    use(request);
+    if (sides != Sides::twoPasses) return;
+    request.isBackSide = true;
+    use(request);
+}
+
 struct MaterialPasses {
     std::vector<CEffectPass> passes;  // all but what moving point lights add; none when the material has no picture
     std::optional<CEffectPass> pointPass;  // drawn once for each of them
@@ -30,7 +40,12 @@ MaterialPasses findPasses(const DrawnMaterial& material, const PassRequest& requ
 enum class SinglePass : uint8_t { rBuffer = 0, alphaOnly = 1 };
 std::optional<CEffectPass> findSinglePass(const DrawnMaterial& material, SinglePass kind, const PassRequest& request);
 
-// Generates all that the effect's options ask for, on the renderer's profile. False when something failed.
-bool pregenerateShaders(const CEffectCustomBase& effect);
+// The text for `DrawnMaterial::switches`. It is another one when a value chooses other code.
+std::string describeSwitches(const EffectValues& effect, const CEffectStatParameters& material,
+                             const CEffectRenderData::ParamRemap* object);
+
+// Generates ahead what the effect's options ask for, on all profiles. False for an effect whose code depends on a
+// number without limits.
+bool pregenerateShaders(CEffectCustomBase& effect);
 
 }  // namespace renderer

@@ -207,4 +207,12 @@ void CFogProvider::uploadVertex(IDirect3DDevice9& device, RegisterListReader& pr
     }
 }
 
+uint32_t CFogProvider::countPixelConstants() const {
+    return type_ == FogType::none ? 0 : 1;
+}
+
+uint32_t CFogProvider::countVertexConstants() const {
+    return type_ == FogType::none ? 0 : isRanged(type_) ? 1 : 2;
+}
+
 }  // namespace renderer

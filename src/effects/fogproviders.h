@@ -59,6 +59,9 @@ public:
     void uploadPixel(IDirect3DDevice9& device, RegisterListReader& program, const CFogParametersImpl* fog,
                      bool isFirstPass) const;
     void uploadVertex(IDirect3DDevice9& device, RegisterListReader& program, const CFogParametersImpl* fog) const;
+    // How many lists these read.
+    uint32_t countPixelConstants() const;
+    uint32_t countVertexConstants() const;
 
 private:
     FogType type_;

@@ -35,7 +35,7 @@ uint32_t GraphShaders::countOutputs(uint32_t node) const {
     return static_cast<uint32_t>(graph_.nodes[node].instance->node().outputCount());
 }
 
-bool GraphShaders::writeCode(uint32_t node, Run& run) const {
+void GraphShaders::writeCode(uint32_t node, Run& run) const {
     NodeCode code{*graph_.nodes[node].instance,
                   bindings_[node],
                   run.context,
@@ -46,7 +46,6 @@ bool GraphShaders::writeCode(uint32_t node, Run& run) const {
                   object_,
                   material_};
     writeNodeCode(code);
-    return true;
 }
 
 }  // namespace renderer

@@ -16,7 +16,7 @@ public:
 
     std::span<const Link> getLinks(uint32_t node) const override { return links_[node]; }
     uint32_t countOutputs(uint32_t node) const override;
-    bool writeCode(uint32_t node, Run& run) const override;
+    void writeCode(uint32_t node, Run& run) const override;
 
 private:
     const EffectGraph& graph_;

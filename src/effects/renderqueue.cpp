@@ -20,10 +20,13 @@ enum Level : uint32_t { vertexShaders, pixelShaders, textureSets, stateSets, lev
 using GroupSettings = std::array<const void*, 7>;
 constexpr std::array<size_t, levelCount> settingsOfLevel = {1, 2, 6, 7};
 
-GroupSettings settingsOf(const RenderKeyDesc& desc, Level level) {
+GroupSettings settingsOf(const RenderKeyDesc& desc) {
     const auto& textures = desc.textures;
-    GroupSettings settings = {desc.vertexShader.get(), desc.pixelShader.get(), textures[0].get(), textures[1].get(),
-                              textures[2].get(),       textures[3].get(),      desc.states.get()};
+    return {desc.vertexShader.get(), desc.pixelShader.get(), textures[0].get(), textures[1].get(),
+            textures[2].get(),       textures[3].get(),      desc.states.get()};
+}
+
+GroupSettings settingsUpTo(Level level, GroupSettings settings) {
     std::fill(settings.begin() + settingsOfLevel[level], settings.end(), nullptr);
     return settings;
 }
@@ -74,33 +77,50 @@ struct RenderKeys::Tables {
 class RenderKey {
 public:
     RenderKey(std::shared_ptr<RenderKeys::Tables> tables, const RenderKeyDesc& desc)
-        : desc(desc), tables_(std::move(tables)) {
+        : desc(desc), tables_(std::move(tables)), settings_(settingsOf(desc)) {
         for (uint32_t level = 0; level < levelCount; ++level)
-            groups[level] = tables_->numbers[level].take(settingsOf(desc, Level(level)));
+            groups[level] = tables_->numbers[level].take(settingsUpTo(Level(level), settings_));
     }
     ~RenderKey() {
         for (uint32_t level = 0; level < levelCount; ++level)
-            tables_->numbers[level].giveBack(settingsOf(desc, Level(level)));
-        tables_->keys.erase(settingsOf(desc, stateSets));
+            tables_->numbers[level].giveBack(settingsUpTo(Level(level), settings_));
+        // One that has lost its textures may have a successor.
+        const auto entry = tables_->keys.find(settings_);
+        if (entry != tables_->keys.end() && entry->second.expired()) tables_->keys.erase(entry);
     }
     RenderKey(const RenderKey&) = delete;
     RenderKey& operator=(const RenderKey&) = delete;
 
-    const RenderKeyDesc desc;
+    mutable RenderKeyDesc desc;               // without textures once the device was lost
     std::array<uint32_t, levelCount> groups;  // their numbers
 
 private:
     std::shared_ptr<RenderKeys::Tables> tables_;
+    const GroupSettings settings_;
 };
 
-RenderKeys::RenderKeys() : tables_(std::make_shared<Tables>()) {}
+RenderKeys::RenderKeys(RendererDevice& device) : tables_(std::make_shared<Tables>()), registration_(device, this) {}
 
 RenderKeyPtr RenderKeys::get(const RenderKeyDesc& desc) {
-    std::weak_ptr<const RenderKey>& known = tables_->keys[settingsOf(desc, stateSets)];
+    std::weak_ptr<const RenderKey>& known = tables_->keys[settingsOf(desc)];
     if (RenderKeyPtr key = known.lock()) return key;
     const auto key = std::make_shared<const RenderKey>(tables_, desc);
     known = key;
     return key;
+}
+
+void RenderKeys::setTextures(RenderKeyPtr& key, const Textures& textures) {
+    const auto get = [](const ComPtr<IDirect3DBaseTexture9>& texture) { return texture.get(); };
+    if (std::ranges::equal(key->desc.textures, textures, {}, get)) return;
+    RenderKeyDesc desc = key->desc;
+    std::ranges::transform(textures, desc.textures.begin(), [](auto* texture) { return ComPtr(texture); });
+    key = this->get(desc);
+}
+
+void RenderKeys::discard() {
+    for (const auto& [settings, known] : tables_->keys)
+        if (const RenderKeyPtr key = known.lock()) key->desc.textures = {};
+    tables_->keys.clear();
 }
 
 // The queue

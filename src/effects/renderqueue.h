@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/rendererdevice.h"
 #include "effects/renderchunks.h"
 
 #include <comptr.h>
@@ -21,21 +22,31 @@ struct RenderKeyDesc {
     std::shared_ptr<const DBEffectData> states = nullptr;        // applied before, unset after
 };
 
-// Keys that are equal are one object. Who draws something in every frame makes its key once and keeps it. A key keeps
-// what it names: one with a target's texture has to go before the device can be reset.
+// Keys that are equal are one object. Who draws something in every frame makes its key once and keeps it.
 class RenderKey;
 using RenderKeyPtr = std::shared_ptr<const RenderKey>;
 
-class RenderKeys {
+class RenderKeys final : IDiscardable {
 public:
-    RenderKeys();
+    using Textures = std::array<IDirect3DBaseTexture9*, 4>;
+
+    explicit RenderKeys(RendererDevice& device);
 
     RenderKeyPtr get(const RenderKeyDesc& desc);
+    // Makes `key` one of these textures. As a rule it is that already, so this can be asked for each draw.
+    void setTextures(RenderKeyPtr& key, const Textures& textures);
 
 private:
     friend RenderKey;
     struct Tables;
+
+    void* query(uint32_t wanted) override { return wanted == id ? static_cast<IDiscardable*>(this) : nullptr; }
+    // A key keeps what it names, but the device cannot be reset while there are textures of targets.
+    void discard() override;
+    void restore() override {}
+
     std::shared_ptr<Tables> tables_;  // keys may outlive this object
+    DiscardableRegistration registration_;
 };
 
 // The chunks of one pass. It stays with its view from frame to frame and then takes no more memory.

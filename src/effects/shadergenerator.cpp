@@ -88,8 +88,8 @@ class PassWriter {
 public:
     PassWriter(const ShaderVariant& variant, const ShaderOutput& output, const CPassDesc& pass);
 
-    // Comes first: all texts need what the nodes ask for. False when a node cannot be had.
-    bool writeNodes();
+    // Comes first: all texts need what the nodes ask for.
+    void writeNodes();
 
     const CShaderGenContext& context() const { return context_; }
     uint32_t countTexcoords() const;
@@ -102,7 +102,7 @@ private:
         std::string vertex, pixel;
     };
 
-    bool walk(uint32_t target, NodeTexts& texts);
+    void walk(uint32_t target, NodeTexts& texts);
     NodeVariable readLink(const IShaderNodes::Link& link, const std::array<NodeVariable, 4>& outputs, NodeTexts& texts);
     bool hasNormal() const { return std::ranges::find(variant_.streams, normalStream) != variant_.streams.end(); }
 
@@ -139,19 +139,18 @@ PassWriter::PassWriter(const ShaderVariant& variant, const ShaderOutput& output,
     context_.isBackSide = output.isBackSide;
 }
 
-bool PassWriter::writeNodes() {
-    if (!walk(output_.node, color_)) return false;
-    if (variant_.normalNode && hasNormal() && !walk(*variant_.normalNode, normal_)) return false;
+void PassWriter::writeNodes() {
+    walk(output_.node, color_);
+    if (variant_.normalNode && hasNormal()) walk(*variant_.normalNode, normal_);
     fog_ = variant_.fog.writeShaderCode(context_);
     for (const BuiltinVector& vector : builtinVectors)
         if (context_.needs() & vector.need && (!vector.ofNormal || hasNormal()))
             vectors_.emplace_back(&vector, context_.allocate(Interpolator::three));
     if (output_.hasDistancePlane) distance_ = context_.allocate(Interpolator::one);
-    return true;
 }
 
 // All that leads to the target, in the order of the graph.
-bool PassWriter::walk(uint32_t target, NodeTexts& texts) {
+void PassWriter::walk(uint32_t target, NodeTexts& texts) {
     std::vector<bool> isNeeded(target + 1);
     isNeeded[target] = true;
     for (uint32_t node = target + 1; node-- > 0;)
@@ -167,12 +166,11 @@ bool PassWriter::walk(uint32_t target, NodeTexts& texts) {
         for (size_t i = 0; i < links.size(); ++i)
             if (links[i].node >= 0) run.inputs[i] = readLink(links[i], outputs[links[i].node], texts);
         for (uint32_t i = 0; i < variant_.nodes.countOutputs(node); ++i) run.outputs[i].number = variableCount_++;
-        if (!variant_.nodes.writeCode(node, run)) return false;
+        variant_.nodes.writeCode(node, run);
         outputs[node] = run.outputs;
         for (std::string* text : {&texts.vertex, &texts.pixel})
             if (!text->empty() && !text->ends_with('\n')) *text += '\n';
     }
-    return true;
 }
 
 NodeVariable PassWriter::readLink(const IShaderNodes::Link& link, const std::array<NodeVariable, 4>& outputs,
@@ -430,7 +428,7 @@ bool compileVertexShader(const PassWriter& writer, const CProfile& profile, cons
 std::optional<GeneratedPass> generatePass(const RendererDevice& device, IVfs& vfs, const ShaderVariant& variant,
                                           const ShaderOutput& output, const CPassDesc& pass, bool throwErrors) {
     PassWriter writer(variant, output, pass);
-    if (!writer.writeNodes()) return {};
+    writer.writeNodes();
     if (writer.countTexcoords() > maxTexcoords) {
         if (throwErrors) throw CShaderCompiler::CompileError("too many texture coordinates");
         return {};

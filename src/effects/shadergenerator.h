@@ -30,7 +30,7 @@ struct IShaderNodes {
 
     virtual std::span<const Link> getLinks(uint32_t node) const = 0;  // one for each input
     virtual uint32_t countOutputs(uint32_t node) const = 0;
-    virtual bool writeCode(uint32_t node, Run& run) const = 0;  // false when the pass cannot have it
+    virtual void writeCode(uint32_t node, Run& run) const = 0;
 
 protected:
     ~IShaderNodes() = default;
@@ -68,9 +68,8 @@ struct GeneratedPass {
     std::vector<uint32_t> projections;  // entries behind the samplers "SceneRender0" and so on
 };
 
-// Writes the shaders of one pass and compiles them. None when a node cannot be had, or when they don't fit the profile:
-// then fewer lights may. With `throwErrors` the latter throws CShaderCompiler::CompileError, for people who look for
-// the cause.
+// Writes the shaders of one pass and compiles them. None when they don't fit the profile: then fewer lights may. With
+// `throwErrors` this throws CShaderCompiler::CompileError instead, for people who look for the cause.
 std::optional<GeneratedPass> generatePass(const RendererDevice& device, IVfs& vfs, const ShaderVariant& variant,
                                           const ShaderOutput& output, const CPassDesc& pass, bool throwErrors = false);
 

@@ -78,4 +78,9 @@ void CTransformProviderBones::setConstants(IDirect3DDevice9& device, RegisterLis
     if (bones) bones->setBoneConstants(device, bonesRegister, scaleRegister, object);
 }
 
+void CTransformProviderBones::skipProgram(RegisterListReader& program) const {
+    program.readListCount();
+    program.readListCount();
+}
+
 }  // namespace renderer

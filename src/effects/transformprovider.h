@@ -30,6 +30,7 @@ public:
     virtual void writeProgram(CByteBuffer& program, const CShaderCompiler& vertexShader) const = 0;
     virtual void setConstants(IDirect3DDevice9& device, RegisterListReader& program, IBones* bones,
                               CEffectRenderData& object) const = 0;
+    virtual void skipProgram(RegisterListReader& program) const = 0;
 
     const Texts texts;
 };
@@ -41,6 +42,7 @@ public:
 
     void writeProgram(CByteBuffer&, const CShaderCompiler&) const override {}
     void setConstants(IDirect3DDevice9&, RegisterListReader&, IBones*, CEffectRenderData&) const override {}
+    void skipProgram(RegisterListReader&) const override {}
 };
 
 // Skinned ones. Each vertex follows up to four bones, of at most a hundred in a draw.
@@ -51,6 +53,7 @@ public:
     void writeProgram(CByteBuffer& program, const CShaderCompiler& vertexShader) const override;
     void setConstants(IDirect3DDevice9& device, RegisterListReader& program, IBones* bones,
                       CEffectRenderData& object) const override;
+    void skipProgram(RegisterListReader& program) const override;
 };
 
 }  // namespace renderer

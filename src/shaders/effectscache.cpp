@@ -101,10 +101,6 @@ DWORD samplerValue(const RendererDevice& device, const EffectRecord::SamplerStat
     }
 }
 
-// The highest bit of a cull mode says nothing about the drawing itself, but which side is culled afterwards: that of
-// mirrored views.
-constexpr DWORD mirrored = 0x80000000;
-
 }  // namespace
 
 // States
@@ -131,7 +127,7 @@ void EffectStates::restore() {
     IDirect3DDevice9& device = *device_.device();
     apply_ = recordStateBlock(device, [&] {
         for (const auto& [state, value] : record_.renderStates)
-            device.SetRenderState(state, state == D3DRS_CULLMODE ? value & ~mirrored : value);
+            device.SetRenderState(state, state == D3DRS_CULLMODE ? value & ~EffectRecord::mirrored : value);
         for (const EffectRecord::SamplerState& entry : record_.samplerStates)
             device.SetSamplerState(entry.sampler, entry.state, samplerValue(device_, entry));
     });

@@ -13,6 +13,10 @@ namespace renderer {
 
 // One pass of an effect, as it is generated and kept.
 struct EffectRecord {
+    // Joined to a cull mode, this changes nothing of the drawing itself, but which side is culled afterwards: that of
+    // mirrored views.
+    static constexpr DWORD mirrored = 0x80000000;
+
     struct RenderState {
         D3DRENDERSTATETYPE state;
         DWORD value;

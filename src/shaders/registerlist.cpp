@@ -11,29 +11,10 @@ namespace renderer {
 
 namespace {
 
-constexpr uint8_t another = 0x80;
-constexpr uint8_t floatKind = 1, integerKind = 2;
-
-uint32_t registerSetOf(uint8_t kind) {
-    switch (kind & ~another) {
-        case floatKind: return D3DXRS_FLOAT4;
-        case integerKind: return D3DXRS_INT4;
-        default: return D3DXRS_BOOL;
-    }
-}
-
-template <typename Set>
-void forEachRegister(RegisterListReader& list, Set&& set) {
-    uint8_t kind = list.readListByte();
-    while (kind) {
-        set(registerSetOf(kind), list.readRegister());
-        kind = kind & another ? list.readListByte() : 0;
-    }
-}
-
 void setInOneRegister(IDirect3DDevice9& device, ShaderStage stage, RegisterListReader& list, const CVector4& value) {
-    forEachRegister(
-        list, [&](uint32_t registerSet, uint32_t index) { setRegister(device, stage, registerSet, index, value); });
+    forEachRegisters(list, false, [&](const ListedRegisters& registers) {
+        setRegister(device, stage, registers.set, registers.first, value);
+    });
 }
 
 void setIntegers(IDirect3DDevice9& device, ShaderStage stage, uint32_t index, const std::array<int32_t, 4>& value) {
@@ -44,17 +25,14 @@ void setIntegers(IDirect3DDevice9& device, ShaderStage stage, uint32_t index, co
 // `columns` are those that the matrix has; a list cannot ask for more.
 void setInColumns(IDirect3DDevice9& device, ShaderStage stage, RegisterListReader& list,
                   std::span<const CVector4> columns) {
-    uint8_t kind = list.readListByte();
-    while (kind) {
-        const uint32_t first = list.readRegister();
-        const size_t count = std::min<size_t>(list.readListByte(), columns.size());
+    forEachRegisters(list, true, [&](const ListedRegisters& registers) {
+        const size_t count = std::min<size_t>(registers.count, columns.size());
         for (uint32_t i = 0; i < count; ++i) {
             CVector4 column = columns[i];
-            if (registerSetOf(kind) == D3DXRS_BOOL) column.x = std::trunc(column.x);  // as the integers would say
-            setRegister(device, stage, registerSetOf(kind), first + i, column);
+            if (registers.set == D3DXRS_BOOL) column.x = std::trunc(column.x);  // as the integers would say
+            setRegister(device, stage, registers.set, registers.first + i, column);
         }
-        kind = kind & another ? list.readListByte() : 0;
-    }
+    });
 }
 
 }  // namespace
@@ -87,11 +65,11 @@ void setConstant(IDirect3DDevice9& device, ShaderStage stage, RegisterListReader
 }
 
 void setConstant(IDirect3DDevice9& device, ShaderStage stage, RegisterListReader& list, int32_t value) {
-    forEachRegister(list, [&](uint32_t registerSet, uint32_t index) {
-        if (registerSet == D3DXRS_INT4)
-            setIntegers(device, stage, index, {value, 0, 0, 1});  // exact, where a float is not
+    forEachRegisters(list, false, [&](const ListedRegisters& registers) {
+        if (registers.set == D3DXRS_INT4)
+            setIntegers(device, stage, registers.first, {value, 0, 0, 1});  // exact, where a float is not
         else
-            setRegister(device, stage, registerSet, index, {static_cast<float>(value), 0, 0, 1});
+            setRegister(device, stage, registers.set, registers.first, {static_cast<float>(value), 0, 0, 1});
     });
 }
 

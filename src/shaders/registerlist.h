@@ -14,7 +14,8 @@ namespace renderer {
 //   register list   one entry for each register set that the value is used in:
 //                   kind (1 float, 2 integer, 3 bool; 0x80: another entry follows), register (2 bytes),
 //                   and for matrices the number of registers (1 byte)
-//   sampler list    sampler + 1 (0x80: another follows), a byte each
+//   sampler list    sampler + 1 (0x80: another follows), a byte each;
+//                   where textures can be either, 0x40 for one that is read as a cube
 //
 // A single 0 is an empty list: the shader does not use the value.
 
@@ -29,19 +30,55 @@ public:
     explicit RegisterListReader(std::string_view bytes)
         : RegisterListReader(std::span(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size())) {}
 
-    uint8_t readListByte() { return current_ < end_ ? *current_++ : 0; }
+    uint8_t readListByte() {
+        if (current_ < end_) return *current_++;
+        isCut_ = true;
+        return 0;
+    }
     uint16_t readRegister() {
         const uint8_t low = readListByte();
         return static_cast<uint16_t>(low | readListByte() << 8);
     }
     // A length among the lists: one byte, or 0xFF and four.
     uint32_t readListCount();
-    bool atEnd() const { return current_ == end_; }
+    // Passes an empty list, so that nobody computes a value for it.
+    bool skipEmptyList() {
+        if (current_ < end_ && *current_ != 0) return false;
+        readListByte();
+        return true;
+    }
+    void skip(uint32_t bytes) {
+        isCut_ |= bytes > static_cast<size_t>(end_ - current_);
+        current_ = isCut_ ? end_ : current_ + bytes;
+    }
+    bool operator==(const RegisterListReader&) const = default;  // at the same place
+    bool atEnd() const { return current_ == end_ && !isCut_; }   // not when more was read than there is
 
 private:
     const uint8_t* current_ = nullptr;
     const uint8_t* end_ = nullptr;
+    bool isCut_ = false;
 };
+
+// The registers of an entry. The set is Direct3D's: 0 bool, 1 integer, 2 float.
+struct ListedRegisters {
+    uint32_t set;
+    uint32_t first;
+    uint32_t count;
+};
+
+// Reads one register list. Those of matrices and arrays have counts.
+template <typename Use>
+void forEachRegisters(RegisterListReader& list, bool hasCounts, Use&& use) {
+    constexpr uint8_t another = 0x80;
+    uint8_t kind = list.readListByte();
+    while (kind) {
+        const uint8_t set = kind & ~another;
+        const uint16_t first = list.readRegister();
+        use(ListedRegisters{set == 1 ? 2u : set == 2 ? 1u : 0u, first, hasCounts ? list.readListByte() : 1u});
+        kind = kind & another ? list.readListByte() : 0;
+    }
+}
 
 // Reads one list and sets the value into every register that it names. Missing components are (0, 0, 1); integers are
 // cut towards zero; a bool is whether the first component is not 0. Matrices go column by column.
@@ -67,6 +104,12 @@ void forEachSampler(RegisterListReader& list, Use&& use) {
         use((sampler & ~another) - 1u);
         sampler = sampler & another ? list.readListByte() : 0;
     }
+}
+
+template <typename Use>
+void forEachTextureSampler(RegisterListReader& list, Use&& use) {
+    constexpr uint32_t isCube = 0x40;
+    forEachSampler(list, [&](uint32_t sampler) { use(sampler & ~isCube, (sampler & isCube) != 0); });
 }
 
 void setTextureOnSamplers(IDirect3DDevice9& device, RegisterListReader& list, IDirect3DBaseTexture9* texture);

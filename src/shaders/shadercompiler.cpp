@@ -81,14 +81,14 @@ bool CShaderCompiler::compile(std::string_view text, std::string_view profile, F
     macros.push_back({nullptr, nullptr});
 
     DWORD options = flags.extra | D3DXSHADER_PACKMATRIX_COLUMNMAJOR;
-    if (device_.options().legacyShaderCompiler) {
+    if (device_->options().legacyShaderCompiler) {
         options |= D3DXSHADER_USE_LEGACY_D3DX9_31_DLL;
     } else {
         options |= flags.optimize ? D3DXSHADER_OPTIMIZATION_LEVEL3 : D3DXSHADER_OPTIMIZATION_LEVEL0;
     }
     if (profile == "ps_3_0") options |= D3DXSHADER_PREFER_FLOW_CONTROL;
 
-    CInclude include(vfs_);
+    CInclude include(*vfs_);
     ComPtr<ID3DXBuffer> code, errors;
     ComPtr<ID3DXConstantTable> table;
     const HRESULT result =
@@ -190,6 +190,12 @@ void writeMatrixRegisterList(CByteBuffer& program, std::span<const CShaderCompil
 void writeSamplerList(CByteBuffer& program, std::span<const CShaderCompiler::Constant> samplers) {
     writeList(program, samplers, [&](const CShaderCompiler::Constant& place, bool more) {
         program.writeFlaggedIndex(place.registerIndex, more);
+    });
+}
+
+void writeTextureSamplerList(CByteBuffer& program, std::span<const CShaderCompiler::Constant> samplers) {
+    writeList(program, samplers, [&](const CShaderCompiler::Constant& place, bool more) {
+        program.writeFlaggedRegisterByte(place.isVolumeOrCubeSampler(), place.registerIndex, more);
     });
 }
 

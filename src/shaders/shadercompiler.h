@@ -48,7 +48,7 @@ public:
     enum VertexSkip : unsigned { skipVS11 = 1, skipVS2x = 2, skipVS30 = 4 };
 
     // Included files are looked up in "effects/".
-    CShaderCompiler(const RendererDevice& device, IVfs& vfs) : device_(device), vfs_(vfs) {}
+    CShaderCompiler(const RendererDevice& device, IVfs& vfs) : device_(&device), vfs_(&vfs) {}
 
     // For all compilations from now on.
     void addMacro(std::string name, std::string value) { macros_.emplace_back(std::move(name), std::move(value)); }
@@ -75,8 +75,8 @@ private:
 
     bool compile(std::string_view text, std::string_view profile, Flags flags, std::string& messages);
 
-    const RendererDevice& device_;
-    IVfs& vfs_;
+    const RendererDevice* device_;
+    IVfs* vfs_;
     std::vector<std::pair<std::string, std::string>> macros_;
     ComPtr<ID3DXBuffer> code_;
     std::map<std::string, std::vector<Constant>, std::less<>> constants_;
@@ -88,5 +88,7 @@ private:
 void writeRegisterList(CByteBuffer& program, std::span<const CShaderCompiler::Constant> constant);
 void writeMatrixRegisterList(CByteBuffer& program, std::span<const CShaderCompiler::Constant> matrix);
 void writeSamplerList(CByteBuffer& program, std::span<const CShaderCompiler::Constant> samplers);
+// For `forEachTextureSampler`.
+void writeTextureSamplerList(CByteBuffer& program, std::span<const CShaderCompiler::Constant> samplers);
 
 }  // namespace renderer

@@ -27,7 +27,7 @@ protected:
     }
 
     const InternalResources& have = core.internals();
-    RenderKeys keys;
+    RenderKeys keys{core};
     CRenderQueueSimple queue{core};
 };
 

@@ -58,7 +58,7 @@ protected:
         return trace;
     }
 
-    RenderKeys keys;
+    RenderKeys keys{core};
     RenderKeyPtr key = keys.get({.vertexShader = ComPtr(core.internals().simpleTransform()),
                                  .pixelShader = ComPtr(core.internals().simpleColor())});
     CScenePassQueue queue{core};

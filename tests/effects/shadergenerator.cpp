@@ -22,15 +22,15 @@ struct Graph : IShaderNodes {
     struct Node {
         std::vector<Link> links;
         uint32_t outputCount;
-        std::function<bool(NodeRun&)> write;
+        std::function<void(NodeRun&)> write;
     };
 
     std::span<const Link> getLinks(uint32_t node) const override { return nodes[node].links; }
     uint32_t countOutputs(uint32_t node) const override { return nodes[node].outputCount; }
-    bool writeCode(uint32_t node, NodeRun& run) const override { return nodes[node].write(run); }
+    void writeCode(uint32_t node, NodeRun& run) const override { nodes[node].write(run); }
 
     // Gives its number.
-    uint32_t add(std::vector<Link> links, uint32_t outputCount, std::function<bool(NodeRun&)> write) {
+    uint32_t add(std::vector<Link> links, uint32_t outputCount, std::function<void(NodeRun&)> write) {
         nodes.push_back({std::move(links), outputCount, std::move(write)});
         return static_cast<uint32_t>(nodes.size() - 1);
     }
@@ -39,7 +39,6 @@ struct Graph : IShaderNodes {
         return add(std::move(links), outputCount, [code](NodeRun& run) {
             run.pixel += replace(replace(code, "$A", "input" + std::to_string(run.inputs[0].number)), "$0",
                                  "output" + std::to_string(run.outputs[0].number));
-            return true;
         });
     }
 
@@ -66,14 +65,13 @@ struct LitGraph : Graph {
         const auto uv = static_cast<int32_t>(add({}, 1, [](NodeRun& run) {
             run.pixel += "half2 output" + std::to_string(run.outputs[0].number) + " = " +
                          interpolatorName(Interpolator::two, run.context.uvStream(0)) + ";";
-            return true;
         }));
         const auto texture = static_cast<int32_t>(addPixel({{uv, 0}}, 1, "half3 $0 = tex2D(Texture0, $A).rgb;"));
         const auto light = static_cast<int32_t>(add({{texture, 0}}, 1, writeLight));
         output = addPixel({{light, 0}}, 0, "return half4($A, 1);");
     }
 
-    static bool writeLight(NodeRun& run) {
+    static void writeLight(NodeRun& run) {
         const LightCounts& counts = run.context.pass().counts;
         const std::string atVertex = interpolatorName(Interpolator::color, run.context.allocate(Interpolator::color));
         run.vertex += "{ half3 light = 0;\n";
@@ -101,7 +99,6 @@ struct LitGraph : Graph {
                          std::to_string(i) + ";\n";
         run.pixel += "half3 output" + std::to_string(run.outputs[0].number) + " = light * input" +
                      std::to_string(run.inputs[0].number) + ";";
-        return true;
     }
 
     uint32_t output;
@@ -230,7 +227,6 @@ TEST_F(ShaderGenerator, CarriesValuesBetweenTheStages) {
                     run.pixel += "wrong += dot(abs(" + name + " - " + expected + "), 1);\n";
                 }
             run.pixel += "return wrong < 0.01h ? 1 : 0;";
-            return true;
         });
         const auto pass = generate(variantOf(graph, test.profile), {.node = output});
         ASSERT_TRUE(pass);
@@ -278,12 +274,10 @@ TEST_F(ShaderGenerator, BendsNormals) {
     const uint32_t output = graph.add({}, 0, [](NodeRun& run) {
         run.context.require(needsNormal);
         run.pixel += "return half4(normal * 0.5h + 0.5h, 1);";
-        return true;
     });
     const uint32_t bend = graph.add({}, 1, [](NodeRun& run) {
         run.vertex += "float3 output" + std::to_string(run.outputs[0].number) +
                       " = PrecalcNormal(inp).zxy;\nreturn input" + std::to_string(run.outputs[0].number) + ";";
-        return true;
     });
     const uint32_t streams[] = {0};
     ShaderVariant variant = variantOf(graph);
