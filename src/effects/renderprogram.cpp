@@ -14,7 +14,7 @@ class ProgramChecker {
 public:
     ProgramChecker(std::string_view program, const LightCounts& lights) : program_(program), lights_(lights) {}
 
-    bool isSound() const { return isSound_ && program_.atEnd(); }
+    bool isSound() const { return isSound_ && program_.atEnd() && !program_.isCut(); }
     const LightCounts& taken() const { return taken_; }
 
     uint32_t lightCount(uint32_t LightCounts::*kind, const CPassDesc&) { return taken_.*kind = count(0); }

@@ -11,10 +11,6 @@ std::unique_ptr<CEffectInstance> CEffectCustomBase::createInstance(CEffectParame
     return effects_.findEffect(0)->createInstance(material, object);
 }
 
-bool pregenerateShaders(const CEffectCustomBase&) {
-    return false;
-}
-
 bool CEffectLibrary::pregenerateBuiltins() {
     return false;
 }

@@ -52,7 +52,8 @@ public:
         current_ = isCut_ ? end_ : current_ + bytes;
     }
     bool operator==(const RegisterListReader&) const = default;  // at the same place
-    bool atEnd() const { return current_ == end_ && !isCut_; }   // not when more was read than there is
+    bool atEnd() const { return current_ == end_; }
+    bool isCut() const { return isCut_; }  // more was read than there is
 
 private:
     const uint8_t* current_ = nullptr;

@@ -1,0 +1,82 @@
+#include "effects/effectvariants.h"
+
+#include "effects/effectcustom.h"
+#include "effects/effects.h"
+#include "effects/shadervariant.h"
+#include "foundation/values.h"
+
+#include <algorithm>
+
+namespace renderer {
+
+namespace {
+
+// Names of variants have a byte for each count.
+uint32_t countOf(const auto& lights) {
+    return static_cast<uint32_t>(std::min<size_t>(lights.size(), 0xFF));
+}
+
+EffectVariant variantOf(const DrawnMaterial& material, const PassRequest& request) {
+    return {.effect = material.effect,
+            .profile = material.effect.effects().core().getProfile(),
+            .summary = material.effect.summary(),
+            .request = request,
+            .transformProvider = material.material.getTransformProvider().provider,
+            .material = material.material,
+            .object = material.object.getRemap(),
+            .switches = material.switches};
+}
+
+// None when one of them cannot be drawn.
+std::vector<CEffectPass> makePasses(const DrawnMaterial& material, const EffectVariant& variant) {
+    std::vector<CEffectPass> passes;
+    for (auto& record : findRecords(variant)) {
+        passes.emplace_back(material, std::move(record), variant.shapeOf(passes.size()));
+        if (!passes.back().canBeDrawn()) return {};
+    }
+    return passes;
+}
+
+std::optional<CEffectPass> makeSinglePass(const DrawnMaterial& material, const EffectVariant& variant) {
+    std::vector<CEffectPass> passes = makePasses(material, variant);
+    return passes.empty() ? std::nullopt : std::optional(std::move(passes.front()));
+}
+
+}  // namespace
+
+MaterialPasses findPasses(const DrawnMaterial& material, const PassRequest& request) {
+    EffectVariant variant = variantOf(material, request);
+    if (variant.output() < 0) return {};
+    const bool isLit = variant.colorOutput().usesLighting;
+    const DrawnLights& lights = material.lights;
+    if (isLit)
+        variant.lights = {.lights = countOf(lights.lights),
+                          .lightmaps = countOf(lights.lightmaps),
+                          .vertexLightmaps = countOf(lights.vertexLightmaps)};
+    MaterialPasses result = {makePasses(material, variant), {}};
+    if (!isLit || lights.points.empty() || result.passes.empty()) return result;
+
+    variant.lights = {.pointLights = 1};
+    variant.hasAmbient = false;
+    result.pointPass = makeSinglePass(material, variant);
+    return result;
+}
+
+std::optional<CEffectPass> findSinglePass(const DrawnMaterial& material, SinglePass kind, const PassRequest& request) {
+    EffectVariant variant = variantOf(material, request);
+    variant.singlePass = kind;
+    return variant.output() < 0 ? std::nullopt : makeSinglePass(material, variant);
+}
+
+std::string describeSwitches(const EffectValues& effect, const CEffectStatParameters& material,
+                             const CEffectRenderData::ParamRemap* object) {
+    std::string text;
+    for (size_t i = 0; i < effect.bools.list.size(); ++i)
+        if (effect.bools.list[i].selectsCode) text += (object ? *object->bools[i] : material.bools[i]) ? "/T" : "/F";
+    for (size_t i = 0; i < effect.longs.list.size(); ++i)
+        if (effect.longs.list[i].selectsCode)
+            text += "/" + toHex(static_cast<uint32_t>(object ? *object->longs[i] : material.longs[i]));
+    return text;
+}
+
+}  // namespace renderer

@@ -1,0 +1,264 @@
+#include "effects/effectpass.h"
+
+#include "damage.h"
+#include "effects/effectvariants.h"
+#include "effects/fogproviders.h"
+#include "effects/scenepassqueue.h"
+#include "effects/shadervariant.h"
+#include "effects/smalleffect.h"
+#include "effects/surfacekit.h"
+#include "foundation/variant.h"
+#include "shaders/effectscache.h"
+#include "shaders/shaderinspection.h"
+
+using namespace renderer;
+
+namespace {
+
+// An effect without a library.
+class GraphEffect final : public CEffectCustomBase {
+public:
+    GraphEffect(Effects& effects, EffectGraph graph) : CEffectCustomBase(effects, 1, 1, std::move(graph)) {}
+
+    PregenOptions pregenOptions() const override { return options; }
+    IEffectBuilder* edit() override { return nullptr; }
+
+    PregenOptions options;
+};
+
+// The kind of lighting, from 150 on, of a texture.
+EffectGraph litTexture(uint32_t lighting, uint32_t output = 202) {
+    SmallEffect effect(false);
+    const EffectLink texture = {effect.add(1, {{effect.add(14)}})};
+    std::vector<EffectLink> colors = {texture};
+    if (findEffectNode(lighting)->inputCount() == 4) colors.push_back(texture);  // highlights
+    const EffectLink lit = {effect.add(lighting, colors)};
+    effect.add(output, {lit});
+    return effect;
+}
+
+// An effect on a surface, in reach of some lights.
+struct Material {
+    Material(Effects& effects, EffectGraph graph, const TestMesh& mesh = makeQuad(), uint32_t lightCount = 0)
+        : effect(effects, std::move(graph)), surface(effects, effect, mesh) {
+        drawn.lights.lights.resize(lightCount, {&light, {1, 1, 1}});
+    }
+
+    std::vector<CEffectPass> makePasses(const EffectVariant& variant) {
+        std::vector<CEffectPass> passes;
+        for (const auto& record : findRecords(variant))
+            passes.emplace_back(drawn, record, variant.shapeOf(passes.size()));
+        return passes;
+    }
+
+    GraphEffect effect;
+    TestSurface surface;
+    TestLight light{{0, 0, -1, 0}, {0.1f, 0.1f, 0.1f, 0}};
+    DrawnMaterial drawn{.effect = effect, .material = surface, .object = surface};
+};
+
+struct EffectPasses : testing::Test, TestRooms {
+    explicit EffectPasses(const char* configuration = recording) : TestRooms({.configuration = configuration}) {
+        openCaches();
+    }
+
+    // The keys of what was generated since the last call.
+    std::vector<std::string> takeNewEffects() {
+        std::vector<std::string> keys;
+        for (; seen_ < logger.lines().size(); ++seen_) {
+            constexpr std::string_view start = "New effect: ";
+            const std::string& line = logger.lines()[seen_].text;
+            if (line.starts_with(start)) keys.push_back(line.substr(start.size()));
+        }
+        return keys;
+    }
+
+    TestScene scene;
+
+private:
+    size_t seen_ = 0;
+};
+
+struct DrawnEffectPasses : EffectPasses, IRenderNormalCallback {
+    static constexpr uint32_t size = 256;
+
+    DrawnEffectPasses() : EffectPasses(drawing) {}
+
+    CViewRenderInfo lookFrom(float distance) {
+        const CMatrix view = {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, distance}}};
+        const CMatrix4 projection = setPerspectiveFov(0.8f, 1, 0.1f, 100);
+        return {scene, view, multiplyMatrix4(expandAffineMatrix(view), projection), {0.1f, 0.8f}, size, size};
+    }
+
+    // The first pass covers what is there, the others add to it.
+    Picture draw(TestSurface& surface, std::vector<CEffectPass>& passes, CViewRenderInfo& view) {
+        IDirect3DDevice9& device = *core.device();
+        ComPtr<IDirect3DSurface9> target, depth;
+        device.CreateRenderTarget(size, size, D3DFMT_A8R8G8B8, D3DMULTISAMPLE_NONE, 0, FALSE, target.put(), nullptr);
+        device.CreateDepthStencilSurface(size, size, D3DFMT_D24S8, D3DMULTISAMPLE_NONE, 0, FALSE, depth.put(), nullptr);
+        device.SetRenderTarget(0, target.get());
+        device.SetDepthStencilSurface(depth.get());
+        device.BeginScene();
+        device.Clear(0, nullptr, D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0xFF404040, 1, 0);
+        surface.place(view);
+        CScenePassQueue queue(core);
+        for (CEffectPass& pass : passes) {
+            pass.prepareTextures();
+            queue.bucket(&pass == &passes.front() ? CScenePassQueue::opaque : CScenePassQueue::added)
+                .addItem(pass.renderKey(surface.getSceneImage()), {}, surface, *this, &pass);
+        }
+        queue.render(view, nullptr);
+        device.EndScene();
+        return takePicture(target.get());
+    }
+
+    void draw(IRenderChunkView& chunk, CViewRenderInfo& view, const void* pass, SCENE_RENDER_STAT*) override {
+        auto& surface = static_cast<TestSurface&>(chunk);
+        static_cast<const CEffectPass*>(pass)->upload(surface, view, {});
+        surface.draw(surface, view, nullptr);
+    }
+};
+
+}  // namespace
+
+// The keys in the caches can be read by people, and by tools.
+TEST_F(EffectPasses, AreNamedForWhatTheyDraw) {
+    const struct {
+        PassRequest request;
+        uint32_t lights;
+        std::vector<const char*> descriptions;  // behind the effect's name
+    } cases[] = {
+        {{}, 0, {"Fog: none\nTransformation: biased\nRender type: normal\n"}},
+        {{.fogType = 1},
+         2,
+         {"Fog: ranged linear\nTransformation: biased\nRender type: normal\nDirectional/Point lights: 2\n"}},
+        {{.isPlanar = true, .hasDistancePlane = true},
+         0,
+         {"Fog: none\nTransformation: biased\nRender type: projection\nLow quality rendering\nDistance to alpha\n"}},
+    };
+    for (const auto& test : cases) {
+        Material material(effects, litTexture(150, test.request.isPlanar ? 204 : 202), makeQuad(), test.lights);
+        EXPECT_EQ(findPasses(material.drawn, test.request).passes.size(), 1u);
+        const std::vector<std::string> keys = takeNewEffects();
+        ASSERT_EQ(keys.size(), test.descriptions.size());
+        for (size_t i = 0; i < keys.size(); ++i)
+            EXPECT_EQ(describeEffectKey(keys[i], nullptr), std::string("Effect: unknown\n") + test.descriptions[i]);
+    }
+}
+
+TEST_F(EffectPasses, AreGeneratedOnce) {
+    Material material(effects, litTexture(154), makeQuad(), 3);
+    EXPECT_EQ(findPasses(material.drawn, {}).passes.size(), 1u);
+    EXPECT_EQ(takeNewEffects().size(), 1u);
+    EXPECT_EQ(findPasses(material.drawn, {}).passes.size(), 1u);
+
+    // The next start finds them in the files.
+    Shaders nextShaders(core);
+    nextShaders.openCaches([] {});
+    Effects nextEffects(core, nextShaders, textures);
+    Material next(nextEffects, litTexture(154), makeQuad(), 3);
+    EXPECT_EQ(findPasses(next.drawn, {}).passes.size(), 1u);
+    EXPECT_TRUE(takeNewEffects().empty());
+}
+
+// A moving light gets a pass of its own, but not on surfaces that no light reaches.
+TEST_F(EffectPasses, TakeOnlyTheLightsThatTheyShow) {
+    const EffectPointLight point{{}, {1, 1, 1}, 1};
+    Material lit(effects, litTexture(150), makeQuad(), 1);
+    SmallEffect picture(false);
+    picture.add(202, {{picture.add(1, {{picture.add(14)}})}});
+    Material unlit(effects, picture, makeQuad(), 1);
+    lit.drawn.lights.points = unlit.drawn.lights.points = {&point};
+    EXPECT_TRUE(findPasses(lit.drawn, {}).pointPass);
+    EXPECT_FALSE(findPasses(unlit.drawn, {}).pointPass);
+    EXPECT_EQ(findPasses(unlit.drawn, {}).passes.size(), 1u);
+}
+
+TEST_F(EffectPasses, AreNotMoreThanEight) {
+    Material material(effects, litTexture(156), makeQuad(), 40);
+    EXPECT_EQ(findPasses(material.drawn, {}).passes.size(), 8u);
+    EXPECT_TRUE(logger.contains("': too many passes"));
+    EXPECT_EQ(takeNewEffects().size(), 8u);
+    EXPECT_EQ(findPasses(material.drawn, {}).passes.size(), 8u);
+    EXPECT_TRUE(takeNewEffects().empty());
+}
+
+// What an artist has mistyped is said once, not in each frame.
+TEST_F(EffectPasses, AreGivenUpWhenTheyCannotBeCompiled) {
+    SmallEffect effect(false);
+    const EffectLink scalar = {effect.add(149, {effect.scalar()})};
+    CEffectNodeInstance& node = *effect.nodes.back().instance;
+    CStdVariantSmart<std::string> formula("val +");
+    node.setInternalParamValue(node.node().findInternalParam("Function"), &formula);
+    effect.add(202, {{effect.add(118, {scalar})}});
+    Material material(effects, effect);
+    const auto countErrors = [&] {
+        return std::ranges::count(logger.lines(), LogLevel::shaderError, &host::Logger::Line::level);
+    };
+    EXPECT_TRUE(findPasses(material.drawn, {}).passes.empty());
+    const auto errors = countErrors();
+    EXPECT_GT(errors, 0);
+    EXPECT_TRUE(findPasses(material.drawn, {}).passes.empty());
+    EXPECT_EQ(countErrors(), errors);
+}
+
+// Files may be damaged in any way. Whatever is still taken for a program does no harm.
+TEST_F(EffectPasses, SurviveDamagedPrograms) {
+    Material material(effects, litTexture(156), makeQuad(), 2);
+    const EffectVariant variant = {.effect = material.effect,
+                                   .profile = core.getProfile(),
+                                   .summary = material.effect.summary(),
+                                   .request = {},
+                                   .lights = {.lights = 2},
+                                   .material = material.surface};
+    const auto records = findRecords(variant);
+    ASSERT_EQ(records.size(), 1u);
+    const CViewRenderInfo view(scene, {}, {}, {}, 64, 64);
+    int accepted = 0;
+    forEachDamagedCopy(records[0]->record.program, 20000, [&](const std::string& program) {
+        if (!checkProgram(program, variant.shapeOf(0), variant.lights)) return;
+        EffectRecord record = records[0]->record;
+        record.program = program;
+        CEffectPass(material.drawn, std::make_shared<DBEffectData>(core, record), variant.shapeOf(0))
+            .upload(material.surface, view, {.setsShaders = true});
+        ++accepted;
+    });
+    EXPECT_GT(accepted, 0);
+    EXPECT_LT(accepted, 10000);
+}
+
+// Weak cards need several passes for what strong ones do at once. Nobody sees which card it was: all passes lie in one
+// place, and only the first one has the ambient light and the fog's colour.
+TEST_F(DrawnEffectPasses, LookAlikeWhetherOneOrSeveral) {
+    const TestLight lights[] = {{{0.6f, 0.8f, 0, 0}, {0.3f, 0.2f, 0.1f, 0}},
+                                {{-0.6f, 0, -0.8f, 0}, {0.1f, 0.3f, 0.1f, 0}},
+                                {{0, -1, 0, 0}, {0, 0.1f, 0.3f, 0}},
+                                {{0, 0, -1, 0}, {0.2f, 0.2f, 0.2f, 0}}};
+    scene.ambient = {0.1f, 0.1f, 0.1f};
+    const auto fog = CFogProvider(FogType::linear).createParameters();
+    fog->color = {0.5f, 0.5f, 0.8f};
+    fog->begin = 1;
+    fog->end = 5;
+
+    for (const uint32_t lighting : {150, 154, 155, 156}) {
+        Material material(effects, litTexture(lighting), makeSphere());
+        material.surface.fog = {static_cast<uint32_t>(fog->type), fog.get()};
+        for (const TestLight& light : lights) material.drawn.lights.lights.push_back({&light, {1, 1, 1}});
+
+        std::vector<Picture> pictures;
+        for (const auto& [name, passCount] : {std::pair("fx_2_0", lighting == 150 ? 1u : 2u), {"fx_3_0", 1u}}) {
+            const CProfile& profile = *std::ranges::find(getAllProfiles(), std::string_view(name), &CProfile::name);
+            const EffectSummary summary(material.effect.graph(), profile);
+            std::vector<CEffectPass> passes = material.makePasses({.effect = material.effect,
+                                                                   .profile = profile,
+                                                                   .summary = summary,
+                                                                   .request = {.fogType = material.surface.fog.type},
+                                                                   .lights = {.lights = 4},
+                                                                   .material = material.surface});
+            EXPECT_EQ(passes.size(), passCount);
+            CViewRenderInfo view = lookFrom(3);
+            pictures.push_back(draw(material.surface, passes, view));
+        }
+        EXPECT_TRUE(matches(pictures[0], pictures[1], {.difference = 4}));
+    }
+}
