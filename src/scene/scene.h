@@ -77,7 +77,7 @@ public:
     void setLevelListener(ILevelListener* listener) override { levelListener_ = listener; }
     void getAmbientColor(ColorRGB* color) override { *color = lights_.ambientColor(); }
     void setAmbientColor(const ColorRGB& color) override { lights_.setAmbientColor(color); }
-    uint32_t getChannelCount() override;
+    uint32_t getChannelCount() override { return channelCount; }
     void getChannelColor(uint32_t channel, ColorRGB* color) override;
     void setChannelColor(uint32_t channel, const ColorRGB& color) override;
     void setSkyBoxTexture(uint32_t face, uint64_t texture) override;
@@ -103,7 +103,11 @@ private:
     void removeEntity(CGeomEntity& entity);
     void addLevel(CLevelInfo& level);
     void removeLevel(CLevelInfo& level);
+    void levelsChanged();
     void removeGeometryEntry(CGeometryImpl& geometry);
+    TextureSourcePtr createTexture(uint64_t identifier);  // null for 0
+
+    static constexpr uint32_t channelCount = 32;
 
     Scenes& scenes_;
     CSkyBox skyBox_;

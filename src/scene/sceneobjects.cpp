@@ -1,0 +1,41 @@
+#include "scene/sceneobjects.h"
+
+#include "scene/scene.h"
+#include "scene/shadowcaster.h"
+
+#include <utility>
+
+namespace renderer {
+
+CGeomEntity::CGeomEntity(CScene& scene, const CObb3D& box) : scene_(scene), box_(box) {
+    scene_.addEntity(*this);
+}
+
+CGeomEntity::~CGeomEntity() {
+    scene_.removeEntity(*this);
+}
+
+void CGeomEntity::setBox(const CObb3D& box) {
+    if (box == box_) return;
+    box_ = box;
+    requestPlacement();
+}
+
+void CGeomEntity::requestPlacement() {
+    placed_ = false;
+    scene_.placementPending_ = true;
+}
+
+void CGeomEntity::setPlaced(bool outside) {
+    placed_ = true;
+    if (std::exchange(outside_, outside) != outside) {
+        if (outside)
+            scene_.outside_.push_back(this);
+        else
+            std::erase(scene_.outside_, this);
+    }
+    if (lightReceiver_) lightReceiver_->setMoved();
+    if (shadowCaster_) shadowCaster_->invalidate();
+}
+
+}  // namespace renderer
