@@ -32,7 +32,7 @@ enum class StateGroup : uint8_t {
     blended,
     overlay,
     blendMax,
-    softShadows,
+    rBuffer,
     stencilMasked,
     stencilMaskedEnd,
     skyBox,

@@ -40,6 +40,7 @@ struct CViewRenderInfo {
     float aspect;
     bool isPlanar = false;              // a picture for a mirror or for water
     bool isMirrored = false;            // triangles turn the other way round
+    bool isWireframe = false;           // but quads that lay one picture over another are solid
     std::optional<CVector4> clipPlane;  // of a planar view, in the world
 
     // What was drawn with it.

@@ -2,6 +2,9 @@
 
 #include "core/core.h"
 #include "foundation/errors.h"
+#include "scene/lensflare.h"
+#include "scene/rootsceneview.h"
+#include "scene/scenerender.h"
 #include "scene/scenes.h"
 #include "textures/textures.h"
 
@@ -24,6 +27,23 @@ CGeometryImpl& implementationOf(IBase& geometry) {
 
 }  // namespace
 
+// What stands in one scene at a time leaves the one it is in. False when that is this one.
+template <typename Object, typename Interface>
+bool CScene::take(Object& object, Interface* interface, void (CScene::*remove)(Interface*)) {
+    if (object.scene_ == this) return false;
+    if (object.scene_) (object.scene_->*remove)(interface);
+    object.scene_ = this;
+    return true;
+}
+
+// False for what is in another scene, or in none.
+template <typename Object>
+bool CScene::dismiss(Object& object) {
+    if (object.scene_ != this) return false;
+    object.scene_ = nullptr;
+    return true;
+}
+
 CScene::CScene(Scenes& scenes) : scenes_(scenes), skyBox_(scenes.core()) {
     scenes_.core().addCallback(this);
 }
@@ -39,6 +59,10 @@ CScene::~CScene() {
         lights_.removeLight(*light);
         delete light;
     }
+    // These stay the host's, who may end them later.
+    for (CLensFlare* flare : lensFlares_) flare->scene_ = nullptr;
+    for (CSceneRender* sceneRender : sceneRenders_) sceneRender->scene_ = nullptr;
+    for (CRootSceneView* view : views_) view->leaveScene();
 }
 
 void* CScene::query(uint32_t wanted) {
@@ -80,6 +104,12 @@ bool CScene::addGeometry(IBase* object, Layer layer) {
     geometry.sceneIndex_ = getGeometryCount();
     geometry.layer_ = layer;
     geometries_.push_back({&geometry, layer});
+    try {
+        for (CRootSceneView* view : views_) view->addGeometry(geometry);
+    } catch (...) {
+        removeGeometryEntry(geometry);
+        throw;
+    }
     geometry.scene_ = this;
     geometry.sceneChanged(nullptr);
     return true;
@@ -93,6 +123,7 @@ void CScene::removeGeometry(IBase* object) {
 }
 
 void CScene::removeGeometryEntry(CGeometryImpl& geometry) {
+    for (CRootSceneView* view : views_) view->removeGeometry(geometry.sceneIndex_);
     geometries_.erase(geometries_.begin() + geometry.sceneIndex_);
     for (size_t i = geometry.sceneIndex_; i < geometries_.size(); ++i)
         geometries_[i].geometry->sceneIndex_ = static_cast<uint32_t>(i);
@@ -103,17 +134,12 @@ void CScene::removeGeometryEntry(CGeometryImpl& geometry) {
 
 void CScene::addLight(ILight* light) {
     CLightImpl& implementation = *queryInterface<CLightImpl>(light);
-    if (implementation.scene_ == this) return;
-    if (implementation.scene_) implementation.scene_->removeLight(light);
-    implementation.scene_ = this;
-    lights_.addLight(implementation);
+    if (take(implementation, light, &CScene::removeLight)) lights_.addLight(implementation);
 }
 
 void CScene::removeLight(ILight* light) {
     CLightImpl& implementation = *queryInterface<CLightImpl>(light);
-    if (implementation.scene_ != this) return;
-    implementation.scene_ = nullptr;
-    lights_.removeLight(implementation);
+    if (dismiss(implementation)) lights_.removeLight(implementation);
 }
 
 void CScene::setLightingGrid(ILightingGrid* grid) {
@@ -210,14 +236,49 @@ TextureSourcePtr CScene::createTexture(uint64_t identifier) {
     return identifier ? scenes_.effects().textures().library().getTexture(identifier, true)->createInstance() : nullptr;
 }
 
-ISceneView* CScene::createView(ITargetSurface*, const HdrSettings*, IErrorSink* sink) {
-    reportError(sink, std::runtime_error("views are not available in this version"));
-    return nullptr;
-}
-
 void CScene::advanceTime(uint32_t nanoseconds) {
     if (rBufferTexture_) rBufferTexture_->advance(nanoseconds);
     skyBox_.advance(nanoseconds);
+    for (CLensFlare* flare : lensFlares_) flare->advance(nanoseconds);
+}
+
+// Views, and what only they draw
+
+ISceneView* CScene::createView(ITargetSurface* surface, const HdrSettings* hdr, IErrorSink* sink) {
+    return orReport(sink, [&]() -> ISceneView* {
+        if (!queryInterface<ID3DSurface>(surface)->getDepthSurface())
+            throw std::runtime_error("surface has no depth buffer");
+        views_.reserve(views_.size() + 1);
+        return views_.emplace_back(new CRootSceneView(*this, *surface, hdr));
+    });
+}
+
+void CScene::addSceneRender(ISceneRender* object) {
+    auto& sceneRender = static_cast<CSceneRender&>(*object);
+    if (!take(sceneRender, object, &CScene::removeSceneRender)) return;
+    sceneRenders_.push_back(&sceneRender);
+    for (CRootSceneView* view : views_) view->planarViews().addSceneRender(sceneRender);
+}
+
+void CScene::removeSceneRender(ISceneRender* object) {
+    auto& sceneRender = static_cast<CSceneRender&>(*object);
+    if (!dismiss(sceneRender)) return;
+    std::erase(sceneRenders_, &sceneRender);
+    for (CRootSceneView* view : views_) view->planarViews().removeSceneRender(sceneRender);
+}
+
+void CScene::sceneRenderChanged(CSceneRender& sceneRender) {
+    for (CRootSceneView* view : views_) view->planarViews().changeSceneRender(sceneRender);
+}
+
+void CScene::addLensFlare(ILensFlare* object) {
+    auto& flare = static_cast<CLensFlare&>(*object);
+    if (take(flare, object, &CScene::removeLensFlare)) lensFlares_.push_back(&flare);
+}
+
+void CScene::removeLensFlare(ILensFlare* object) {
+    auto& flare = static_cast<CLensFlare&>(*object);
+    if (dismiss(flare)) std::erase(lensFlares_, &flare);
 }
 
 }  // namespace renderer

@@ -46,6 +46,10 @@ public:
     // Everything finds its place and its light. Once a frame, before anybody looks what is visible.
     void updateFrame();
 
+    // What belongs to the scene and to the host at once tells of itself.
+    void removeView(CRootSceneView& view) { std::erase(views_, &view); }
+    void sceneRenderChanged(CSceneRender& sceneRender);  // its pictures have another form
+
     // IRenderedScene
     ColorRGB getAmbientColor() const override { return lights_.ambientColor(); }
     ColorRGB getChannelColor(uint32_t channel) const override { return lights_.channelColor(channel); }
@@ -98,6 +102,11 @@ private:
     friend class CGeometryImpl;
     friend class CLevelInfo;
     friend class CRootSceneView;
+
+    template <typename Object, typename Interface>
+    bool take(Object& object, Interface* interface, void (CScene::*remove)(Interface*));
+    template <typename Object>
+    bool dismiss(Object& object);
 
     void addEntity(CGeomEntity& entity);
     void removeEntity(CGeomEntity& entity);

@@ -8,6 +8,7 @@
 
 namespace renderer {
 
+class CGeometryImpl;
 class CScene;
 class CVisibilitySystem;
 struct ILightReceiverView;
@@ -30,8 +31,10 @@ struct ISceneRenderInst : IGeneric {
 class CSceneView : public IEffectSceneView {
 public:
     virtual ~CSceneView();
+    CSceneView(const CSceneView&) = delete;
+    CSceneView& operator=(const CSceneView&) = delete;
 
-    CScene& scene() const { return scene_; }
+    CScene& scene() const { return *scene_; }
     const CVisibilitySystem& visibility() const { return *visibility_; }
 
     // `uses` are joined bits of `ISceneRenderInst::getTexture`. The caller releases it, before the view ends.
@@ -39,12 +42,24 @@ public:
     // Shadows on the screen, in alpha. Never null.
     virtual IDirect3DBaseTexture9* getShadowBufferTexture() = 0;
 
+    // The scene's list of geometries has a new one at its end, or one less.
+    virtual void addGeometry(CGeometryImpl& geometry);
+    virtual void removeGeometry(uint32_t index);
+
 protected:
     CSceneView(CScene& scene, std::unique_ptr<CVisibilitySystem> visibility);
 
-    CScene& scene_;
+    // Geometries may ask the whole view for something as soon as they have a part in it, and until that ends. So each
+    // leaf of this class calls these last when it begins, and first when it ends.
+    void addAllGeometries();
+    void removeAllGeometries() { geometryViews_.clear(); }
+
+    CScene* scene_;  // null when it has ended before its view
     std::unique_ptr<CVisibilitySystem> visibility_;
     std::vector<std::unique_ptr<CGeometryView>> geometryViews_;  // in the order of the scene's geometries
 };
+
+// Adds what was drawn to the statistics, if there are any.
+void countDraws(const CViewRenderInfo& view, SCENE_RENDER_STAT* statistics);
 
 }  // namespace renderer

@@ -1,0 +1,31 @@
+#include "scene/sceneview.h"
+
+#include "scene/scene.h"
+
+namespace renderer {
+
+CSceneView::CSceneView(CScene& scene, std::unique_ptr<CVisibilitySystem> visibility)
+    : scene_(&scene), visibility_(std::move(visibility)) {}
+
+CSceneView::~CSceneView() = default;
+
+void CSceneView::addGeometry(CGeometryImpl& geometry) {
+    geometryViews_.push_back(geometry.createView(*this));
+}
+
+void CSceneView::removeGeometry(uint32_t index) {
+    // One that could not be added everywhere is missing here.
+    if (index < geometryViews_.size()) geometryViews_.erase(geometryViews_.begin() + index);
+}
+
+void CSceneView::addAllGeometries() {
+    for (const CScene::Entry& entry : scene_->geometries()) geometryViews_.push_back(entry.geometry->createView(*this));
+}
+
+void countDraws(const CViewRenderInfo& view, SCENE_RENDER_STAT* statistics) {
+    if (!statistics) return;
+    statistics->draws += view.draws;
+    statistics->triangles += view.triangles;
+}
+
+}  // namespace renderer

@@ -1,0 +1,92 @@
+#include "scene/transparency.h"
+
+#include "core/rendertargetstate.h"
+#include "core/scopedrenderstate.h"
+#include "scene/rootsceneview.h"
+#include "scene/scenes.h"
+#include "scene/scopedqueue.h"
+#include "scene/screenarea.h"
+
+#include <algorithm>
+
+namespace renderer {
+
+namespace {
+
+constexpr float leastTransparency = 0.001f;
+
+// A picture of its own needs the depth of the scene around it, too.
+void startLayer(IDirect3DDevice9& device, const CRootSceneView::Targets& targets) {
+    ComPtr<IDirect3DSurface9> depth;
+    device.GetDepthStencilSurface(depth.put());
+    device.SetRenderTarget(0, targets.layer.surface().get());
+    device.SetDepthStencilSurface(nullptr);
+    device.Clear(0, nullptr, D3DCLEAR_TARGET, 0, 1, 0);
+    device.EndScene();  // depth can be copied only between scenes
+    device.StretchRect(depth.get(), nullptr, targets.layerDepth.get(), nullptr, D3DTEXF_NONE);
+    device.BeginScene();
+    device.SetDepthStencilSurface(targets.layerDepth.get());
+}
+
+// Over the picture. The states around it are those of all that is seen through.
+void blendLayer(Core& core, IDirect3DTexture9& layer, const RECT& area, const CViewRenderInfo& view, float opacity) {
+    IDirect3DDevice9& device = *core.device();
+    const RectF rect(Rect{area.left, area.top, area.right, area.bottom});
+    if (!core.quads().fillScreenQuad({rect, rect, {view.width, view.height}})) return;
+    core.stateBlocks().apply(StateGroup::transparencyBlend);
+    const ScopedRenderState side(device, D3DRS_CULLMODE, D3DCULL_NONE, D3DCULL_CCW);
+    const ScopedRenderState depth(device, D3DRS_ZENABLE, FALSE, TRUE);
+    const ScopedRenderState solid(device, D3DRS_FILLMODE, D3DFILL_SOLID, D3DFILL_WIREFRAME, view.isWireframe);
+    const CVector4 color = {1, 1, 1, opacity};
+    device.SetPixelShader(core.internals().textureFpColorModulate());
+    device.SetPixelShaderConstantF(0, &color.x, 1);
+    device.SetTexture(0, &layer);
+    core.quads().draw();
+}
+
+}  // namespace
+
+void CGeomTransparency::setTransparency(float transparency) {
+    transparency_ = std::clamp(transparency, 0.0f, 1.0f);
+}
+
+void CGeomTransparency::submit(CGeometryView& geometryView, IRenderChunkView& chunk, CScenePassQueue& queue,
+                               CViewRenderInfo& view) {
+    if (transparency_ < leastTransparency)
+        submitOpaque(geometryView, queue, view);
+    else if (!view.isPlanar)
+        queue.sorted().addEntry(getBox(), chunk, *this, &geometryView);
+}
+
+void CGeomTransparency::draw(IRenderChunkView&, CViewRenderInfo& view, const void* data,
+                             SCENE_RENDER_STAT* statistics) {
+    auto& geometryView = *static_cast<CGeometryView*>(const_cast<void*>(data));
+    auto& sceneView = static_cast<CRootSceneView&>(geometryView.sceneView());  // others never queue it
+    const CRootSceneView::Targets& targets = sceneView.targets();
+    const auto shown = projectObbScreenRect(view.viewProjection, getBox());
+    const auto clipped = shown ? clipToScreen(*shown) : std::nullopt;
+    if (!clipped || !targets.layer.texture) return;
+    const RECT area = toPixels(*clipped, view.width, view.height);
+
+    Core& core = sceneView.scene().scenes().core();
+    IDirect3DDevice9& device = *core.device();
+    {
+        const CRenderTargetState picture(device);
+        ComPtr<IDirect3DSurface9> behind;
+        device.GetRenderTarget(0, behind.put());
+        startLayer(device, targets);
+
+        CScenePassQueue& queue = sceneView.layerQueue();
+        const ScopedQueue scope(queue);
+        submitOpaque(geometryView, queue, view);
+        // What it has that is seen through itself is blended with the picture behind it.
+        if (!queue.sorted().isEmpty())
+            device.StretchRect(behind.get(), &area, targets.layer.surface().get(), &area, D3DTEXF_NONE);
+        core.stateBlocks().apply(StateGroup::transparencyBegin);
+        queue.render(view, statistics, nullptr, true);
+        targets.layer.resolve(device);
+    }
+    blendLayer(core, *targets.layer.texture, area, view, 1 - transparency_);
+}
+
+}  // namespace renderer
