@@ -3,6 +3,8 @@
 #include "effects/effectparameters.h"
 #include "norvane/lights.h"
 
+#include <optional>
+
 namespace renderer {
 
 class CLightReceiverRecord;
@@ -28,7 +30,7 @@ public:
     bool isEnabled() const { return enabled_; }
     uint32_t channel() const { return lightIndex_ & 31; }  // of baked light
 
-    // What it does to shadows at a point; false for nothing.
+    // Which way it throws shadows at a point, and how much it counts there; false for nothing.
     virtual bool getIncidence(const CVector3& point, Incidence* incidence) const = 0;
     virtual bool isBaked() const = 0;
     virtual ColorRGB illuminate(const CVector3& point) const = 0;
@@ -36,6 +38,9 @@ public:
     virtual const IEffectLightData* effectData() const { return nullptr; }
 
 protected:
+    // Tells the scene, if it is in one.
+    virtual void changed();
+
     LightKind kind_;
     uint32_t identifier_;
     uint32_t lightIndex_ = 0;
@@ -52,15 +57,18 @@ public:
 
     virtual bool reaches(const CLightReceiverRecord& receiver) const = 0;
     virtual const EffectPointLight* pointData() const { return nullptr; }  // of a point light
+
+protected:
+    void changed() override;
 };
 
-// What both kinds of static and dynamic point lights have, for those who weigh them.
+// A light that stands somewhere, for those who weigh it.
 struct PlacedLight {
     CVector3 position;
     ColorRGB color;
     float range;
 };
-// Nothing for a light that is in no place.
+// Nothing for one that comes from afar or from everywhere.
 std::optional<PlacedLight> placedLight(const CLightImpl& light);
 
 }  // namespace renderer

@@ -29,7 +29,7 @@ public:
     CLightReceiverRecord& operator=(const CLightReceiverRecord&) = delete;
 
     void setTransform(const CMatrix& world);
-    void setMoved();          // its dynamic lights are looked for anew
+    void setMoved();          // its entity has another box
     void setLightsChanged();  // its callback is told anew, as when it has a new material
 
     bool intersectsSphere(const CVector3& center, float radius) const;
@@ -45,10 +45,10 @@ private:
     CGeomEntity& entity_;
     ILightReceiverCallback& callback_;
     const CABTree* tree_ = nullptr;
-    CMatrix world_, inverseWorld_;
+    CMatrix world_, inverseWorld_;  // of the tree
     std::vector<CLightImplDynamic*> lights_;
-    bool moved_ = true;
-    bool lightsChanged_ = true;
+    bool moved_ = true;          // its dynamic lights are looked for anew
+    bool lightsChanged_ = true;  // its callback is told
 };
 
 // An object that moves: it takes its light from the lighting grid.
@@ -81,7 +81,7 @@ private:
     CObb3D worldBox_;
     ColorRGB ambient_;
     std::vector<Light> lights_;
-    bool dirty_ = true;
+    bool moved_ = true;
 };
 
 // Who asks for light in a way of its own, as particles do.
@@ -125,7 +125,7 @@ public:
     void addCustomReceiver(ICustomLightReceiver& receiver);
     void removeCustomReceiver(ICustomLightReceiver& receiver);
 
-    // In the order in which they came. Views keep what they have of each receiver in this order.
+    // In the order in which they came.
     std::span<CLightReceiverRecord* const> receivers() const { return receivers_; }
     std::span<CShadowCaster* const> shadowCasters() const { return casters_; }
 
@@ -137,19 +137,48 @@ private:
     friend class CDynamicLightReceiver;
     friend class CShadowCaster;
 
-    struct DynamicLight;
+    // A dynamic light and what it reaches: each of these has it among its lights.
+    struct DynamicLight {
+        CLightImplDynamic* light;
+        std::vector<CLightReceiverRecord*> receivers;
+        bool changed;
+    };
+
+    void add(CLightReceiverRecord& receiver);
+    void remove(CLightReceiverRecord& receiver);
+    DynamicLight& find(const CLightImplDynamic& light);
+    bool isActive(uint32_t channel) const;
+    void resolveGridLights();
+
+    // The steps of `refresh`.
+    void findActiveChannels();
+    void findUniformLights();
+    void findDynamicLights();
+    void updateDynamicLights(CLightReceiverRecord& receiver);
+    void lightMoved();
+    void addGridLight(CDynamicLightReceiver& receiver);
+    void tellReceivers();
 
     CScene& scene_;
+    std::vector<CLightImpl*> lights_;
+    std::vector<DynamicLight> dynamicLights_;
     ColorRGB ambientColor_;
     std::array<ColorRGB, 32> channelColors_;
     uint32_t activeMask_ = 1;
+    std::vector<uint32_t> activeChannels_;
     std::unique_ptr<CLightingGrid> grid_;
     std::vector<CLightImpl*> gridLights_;
+    std::vector<CDynamicLightReceiver::Light> uniformLights_;  // the same for all that moves
     std::vector<CLightReceiverRecord*> receivers_;
     std::vector<CDynamicLightReceiver*> dynamicReceivers_;
     std::vector<ICustomLightReceiver*> customReceivers_;
     std::vector<CShadowCaster*> casters_;
-    std::vector<std::unique_ptr<DynamicLight>> dynamicLights_;
+    LightingGridQuery gridQuery_;
+
+    // What has changed since the last `refresh`.
+    bool lightsChanged_ = true;      // for everybody
+    bool colorsChanged_ = true;      // for all that moves
+    bool receiversChanged_ = false;  // for those that say so
 };
 
 }  // namespace renderer

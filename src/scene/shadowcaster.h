@@ -32,15 +32,26 @@ public:
     IShadowCasterCallback& callback() const { return callback_; }
     CGeomEntity& entity() const { return entity_; }
 
+    bool isVisible(const CSceneView& view) const;  // the space where its shadow can be
+    // How its maps lie; it changes only in the scene's `updateFrame`.
+    const ShadowFrame& frame() const { return frame_; }
+    float depthRange() const { return depthRange_; }              // in the world, of the whole map
+    const CVector2& mapHalfSize() const { return mapHalfSize_; }  // in the world
+
 private:
     friend class CSceneLightRegistry;
+
+    void update();
+    CVector3 findLightDirection();
 
     CSceneLightRegistry& registry_;
     CGeomEntity& entity_;
     IShadowCasterCallback& callback_;
     CPrefabShadowsParam parameters_;
     bool changed_ = true;
-    CVector3 lightDirection_;  // the light of all lights that reach it
+    ShadowFrame frame_;
+    float depthRange_ = 0;
+    CVector2 mapHalfSize_;
     std::unique_ptr<CGeomEntity> volume_;
     std::unique_ptr<CVisObjBox> volumeVisibility_;
 };
