@@ -7,6 +7,8 @@
 #include "host/owned.h"
 #include "lighting/lighting.h"
 #include "overlay/overlay.h"
+#include "scene/scene.h"
+#include "scene/scenes.h"
 #include "testfolderhost.h"
 #include "textures/textures.h"
 
@@ -39,6 +41,11 @@ struct TestRooms {
         shaders.openCaches([&] { textures.makeMovingTools(); });
     }
 
+    // A world without anything.
+    ReleasePtr<renderer::CScene> createScene() {
+        return ReleasePtr<renderer::CScene>(static_cast<renderer::CScene*>(scenes.createScene()));
+    }
+
     std::vector<std::string> takeCalls() { return devicehooks::takeCalls(core.device()); }
 
     TestFolderHost host;
@@ -52,6 +59,7 @@ struct TestRooms {
     renderer::Overlay overlay{core, textures};
     renderer::Lighting lighting;
     renderer::Effects effects{core, shaders, textures};
+    renderer::Scenes scenes{effects};
 
 private:
     static TestFolderHost::Files filesOf(const Settings& settings) {

@@ -121,20 +121,18 @@ IEffectLibrary* CRenderer::getEffectLibrary() { return &effects_.library(); }
 
 // Scene
 
-constexpr const char* scenes = "scenes are";
-IScene* CRenderer::createScene() { return absent(core_, scenes); }
-ISceneRender* CRenderer::createSceneRender(uint32_t) { return absent(core_, scenes); }
-ILensFlare* CRenderer::createLensFlare(const CVector3&, bool) { return absent(core_, scenes); }
-IOccluder* CRenderer::createOccluder(IPolygonSource*, const CMatrix&, IErrorSink* sink) { return absent(core_, scenes, sink); }
-IOccluder* CRenderer::createOccluderEx(IReadStream*, IErrorSink* sink) { return absent(core_, scenes, sink); }
+IScene* CRenderer::createScene() { return scenes_.createScene(); }
+ISceneRender* CRenderer::createSceneRender(uint32_t identifier) { return scenes_.createSceneRender(identifier); }
+ILensFlare* CRenderer::createLensFlare(const CVector3& position, bool directional) { return scenes_.createLensFlare(position, directional); }
+IOccluder* CRenderer::createOccluder(IPolygonSource* mesh, const CMatrix& placement, IErrorSink* sink) { return orReport(sink, [&] { return scenes_.createOccluder(*mesh, placement); }); }
+IOccluder* CRenderer::createOccluderEx(IReadStream* stream, IErrorSink* sink) { return orReport(sink, [&] { return scenes_.loadOccluder(*stream); }); }
 
-constexpr const char* lights = "lights are";
-ILightDirectional* CRenderer::createLightDirectional(const CVector3&, const ColorRGB&, uint32_t) { return absent(core_, lights); }
-ILightPoint* CRenderer::createLightPoint(const CVector3&, const ColorRGB&, float, uint32_t) { return absent(core_, lights); }
-ILightDynamicDir* CRenderer::createLightDynamicDir(const CVector3&, const ColorRGB&, uint32_t) { return absent(core_, lights); }
-ILightDynamicPoint* CRenderer::createLightDynamicPoint(const CVector3&, const ColorRGB&, float, uint32_t) { return absent(core_, lights); }
-ILightGeneric* CRenderer::createLightGeneric(uint32_t) { return absent(core_, lights); }
-ILightFake* CRenderer::createLightFake(const CVector3&, const ColorRGB&, float, uint32_t) { return absent(core_, lights); }
+ILightDirectional* CRenderer::createLightDirectional(const CVector3& direction, const ColorRGB& color, uint32_t identifier) { return scenes_.createLightDirectional(direction, color, identifier); }
+ILightPoint* CRenderer::createLightPoint(const CVector3& position, const ColorRGB& color, float range, uint32_t identifier) { return scenes_.createLightPoint(position, color, range, identifier); }
+ILightDynamicDir* CRenderer::createLightDynamicDir(const CVector3& direction, const ColorRGB& color, uint32_t identifier) { return scenes_.createLightDynamicDir(direction, color, identifier); }
+ILightDynamicPoint* CRenderer::createLightDynamicPoint(const CVector3& position, const ColorRGB& color, float range, uint32_t identifier) { return scenes_.createLightDynamicPoint(position, color, range, identifier); }
+ILightGeneric* CRenderer::createLightGeneric(uint32_t identifier) { return scenes_.createLightGeneric(identifier); }
+ILightFake* CRenderer::createLightFake(const CVector3& position, const ColorRGB& color, float range, uint32_t identifier) { return scenes_.createLightFake(position, color, range, identifier); }
 
 // Particles
 

@@ -3,6 +3,7 @@
 #include "effects/effects.h"
 #include "lighting/lighting.h"
 #include "overlay/overlay.h"
+#include "scene/scenes.h"
 #include "textures/textures.h"
 
 namespace renderer {
@@ -151,6 +152,7 @@ private:
     Overlay overlay_{core_, textures_};
     Lighting lighting_;
     Effects effects_{core_, shaders_, textures_};
+    Scenes scenes_{effects_};
 };
 
 }  // namespace renderer
