@@ -1,10 +1,15 @@
 #include "host/sectordata.h"
 
+#include "foundation/binarystreams.h"
+#include "foundation/errors.h"
 #include "foundation/math.h"
+#include "foundation/xmlparser.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
+#include <optional>
 #include <span>
 
 namespace host {
@@ -56,61 +61,257 @@ bool touches(const CAabb3D& box, const CVector3& a, const CVector3& b, const CVe
     return touches(box, corners, normal, edges);
 }
 
+// The space that two boxes have in common, or the gap between them: then it is turned inside out there.
+CBounds3D intersect(const CBounds3D& a, const CBounds3D& b) {
+    return {maximum(a.min, b.min), minimum(a.max, b.max)};
+}
+
+float squaredDistance(const CAabb3D& box, const CVector3& point) {
+    const CVector3 excess = maximum(absolute(point - box.center) - box.extents, {});
+    return dot(excess, excess);
+}
+
+size_t thinnestAxis(const CVector3& size) {
+    return size.x <= size.y && size.x <= size.z ? 0 : size.y <= size.z ? 1 : 2;
+}
+
+// Rooms that lie so near to each other touch: nobody gets lost between them.
+constexpr float gap = 0.001f;
+
 struct Sector final : engine::ISector {
     void* query(uint32_t) override { return nullptr; }
-    uint32_t getLinkCount() override { return 0; }
-    uint32_t getLinkIndex(uint32_t) override { return 0; }
+    uint32_t getLinkCount() override { return static_cast<uint32_t>(links.size()); }
+    uint32_t getLinkIndex(uint32_t index) override { return links[index]; }
+
+    std::vector<uint32_t> links;
 };
 
-// What `saveSectorData` writes.
-struct Record {
-    static constexpr uint32_t currentSignature = 0x31435331;  // "1SC1"
-
-    uint32_t signature = currentSignature;
-    CAabb3D box;
-};
-static_assert(sizeof(Record) == 28);
-
-class SingleSector final : public engine::ISectorData {
+// Its axes are two of the level's. The third one points from side 1 to side 0.
+class Portal final : public engine::IPortal {
 public:
-    explicit SingleSector(const CAabb3D& box) : box_(box) {}
+    Portal(const CAabb3D& box, size_t normal, uint32_t side0, uint32_t side1)
+        : box_(box), u_((normal + 1) % 3), v_((normal + 2) % 3), sides_{side0, side1} {}
 
     void* query(uint32_t) override { return nullptr; }
-    CAabb3D getBounds() override { return box_; }
-    uint32_t getSectorCount() override { return 1; }
-    engine::ISector* getSector(uint32_t index) override { return index == 0 ? &sector_ : nullptr; }
-    uint32_t getPortalCount() override { return 0; }
-    uint32_t getExteriorLinkCount() override { return 0; }
-    engine::ILink* getLink(uint32_t) override { return nullptr; }
-
-    bool saveSectorData(IWOStream* stream, IErrorSink* sink) override {
-        const Record record{.box = box_};
-        const bool written = stream->write(&record, sizeof record);
-        if (!written && sink) sink->report(u"can't write the level's sectors");
-        return written;
+    uint32_t getSectorOnSide(uint32_t side) override { return sides_[side]; }
+    CVector3 getCenter() override { return box_.center; }
+    void getAxes(CVector3* u, CVector3* v) override {
+        *u = boxAxes[u_];
+        *v = boxAxes[v_];
     }
-
-    void intersectMesh(const CObb3D& box, uint32_t, const CVector3* vertices, uint32_t faceCount,
-                       const uint32_t* indices, IIntersectionCallback* callback) override {
-        if (!touches(box_, box)) return;
-        for (uint32_t face = 0; face < faceCount; ++face, indices += 3) {
-            if (!touches(box_, vertices[indices[0]], vertices[indices[1]], vertices[indices[2]])) continue;
-            callback->onSector(0);
-            return;
-        }
-    }
-
-    void intersectBox(const CObb3D& box, IIntersectionCallback* callback) override {
-        if (touches(box_, box)) callback->onSector(0);
-    }
-
-    void findSectorsAt(const CVector3& point, IIntersectionCallback* callback) override {
-        if (touches(box_, CObb3D{point, {}, {}})) callback->onSector(0);
+    CVector2 getHalfSizes() override { return {box_.extents[u_], box_.extents[v_]}; }
+    CObb3D getBoxFromSide(uint32_t) override { return {box_.center, box_.extents}; }
+    uint32_t getPortalPointCount() override { return 4; }
+    void getPortalPoint(CVector3* point, uint32_t index) override {
+        const CVector3 u = boxAxes[u_] * box_.extents[u_], v = boxAxes[v_] * box_.extents[v_];
+        const CVector3 corners[] = {u + v, v - u, -u - v, u - v};
+        *point = box_.center + corners[index];
     }
 
 private:
     CAabb3D box_;
-    Sector sector_;
+    size_t u_, v_;
+    uint32_t sides_[2];
+};
+
+class ExteriorLink final : public engine::IExteriorLink {
+public:
+    ExteriorLink(const CAabb3D& box, uint32_t room) : box_(box), room_(room) {}
+
+    void* query(uint32_t) override { return nullptr; }
+    uint32_t getInnerSector() override { return room_; }
+    CObb3D getBox() override { return {box_.center, box_.extents}; }
+
+private:
+    CAabb3D box_;
+    uint32_t room_;
+};
+
+// What `saveSectorData` writes: signature, numbers of rooms and openings, then these.
+constexpr uint32_t currentSignature = 0x314d4f52;  // "ROM1"
+static_assert(sizeof(CAabb3D) == 24 && sizeof(RoomPlan::Opening) == 32);
+
+class Rooms final : public engine::ISectorData {
+public:
+    explicit Rooms(RoomPlan plan) : plan_(std::move(plan)), sectors_(plan_.rooms.size()) {
+        for (const auto& [rooms, box] : plan_.openings) {
+            if (rooms[1] == RoomPlan::outside)
+                exteriorLinks_.emplace_back(box, rooms[0]);
+            else
+                addPortal(rooms[0], rooms[1], box);
+        }
+        for (size_t i = 0; i < exteriorLinks_.size(); ++i) {
+            sectors_[exteriorLinks_[i].getInnerSector()].links.push_back(static_cast<uint32_t>(portals_.size() + i));
+        }
+    }
+
+    void* query(uint32_t) override { return nullptr; }
+    CAabb3D getBounds() override {
+        CBounds3D bounds = boundsFromAabb(plan_.rooms.front());
+        for (const CAabb3D& room : plan_.rooms) {
+            const CBounds3D space = boundsFromAabb(room);
+            bounds = {minimum(bounds.min, space.min), maximum(bounds.max, space.max)};
+        }
+        return aabbFromBounds(bounds);
+    }
+    uint32_t getSectorCount() override { return static_cast<uint32_t>(sectors_.size()); }
+    engine::ISector* getSector(uint32_t index) override { return index < sectors_.size() ? &sectors_[index] : nullptr; }
+    uint32_t getPortalCount() override { return static_cast<uint32_t>(portals_.size()); }
+    uint32_t getExteriorLinkCount() override { return static_cast<uint32_t>(exteriorLinks_.size()); }
+    engine::ILink* getLink(uint32_t index) override {
+        if (index < portals_.size()) return &portals_[index];
+        index -= getPortalCount();
+        return index < exteriorLinks_.size() ? &exteriorLinks_[index] : nullptr;
+    }
+
+    bool saveSectorData(IWOStream* stream, IErrorSink* sink) override {
+        try {
+            CSStreamWriter writer(*stream);
+            writer.writeValue<uint32_t>(currentSignature);
+            writer.writeValue<uint32_t>(static_cast<uint32_t>(plan_.rooms.size()));
+            writer.writeValue<uint32_t>(static_cast<uint32_t>(plan_.openings.size()));
+            writer.writeArray(plan_.rooms);
+            writer.writeArray(plan_.openings);
+            return true;
+        } catch (const write_error&) {
+            if (sink) sink->report(u"can't write the level's sectors");
+            return false;
+        }
+    }
+
+    void intersectMesh(const CObb3D& box, uint32_t, const CVector3* vertices, uint32_t faceCount,
+                       const uint32_t* indices, IIntersectionCallback* callback) override {
+        const std::span corners(indices, size_t{faceCount} * 3);
+        report(callback, [&](const CAabb3D& room) {
+            if (!touches(room, box)) return false;
+            for (size_t i = 0; i < corners.size(); i += 3) {
+                if (touches(room, vertices[corners[i]], vertices[corners[i + 1]], vertices[corners[i + 2]]))
+                    return true;
+            }
+            return false;
+        });
+    }
+
+    void intersectBox(const CObb3D& box, IIntersectionCallback* callback) override {
+        report(callback, [&](const CAabb3D& room) { return touches(room, box); });
+    }
+
+    void findSectorsAt(const CVector3& point, IIntersectionCallback* callback) override {
+        report(callback, [&](const CAabb3D& room) { return squaredDistance(room, point) <= gap * gap; });
+    }
+
+private:
+    void addPortal(uint32_t room, uint32_t other, const CAabb3D& box) {
+        const size_t normal = thinnestAxis(box.extents);
+        if (plan_.rooms[room].center[normal] < plan_.rooms[other].center[normal]) std::swap(room, other);
+        for (const uint32_t side : {room, other}) {
+            sectors_[side].links.push_back(static_cast<uint32_t>(portals_.size()));
+        }
+        portals_.emplace_back(box, normal, room, other);
+    }
+
+    template <typename IsTouched>
+    void report(IIntersectionCallback* callback, const IsTouched& isTouched) {
+        for (uint32_t i = 0; i < plan_.rooms.size(); ++i) {
+            if (isTouched(plan_.rooms[i]) && callback->onSector(i)) return;
+        }
+    }
+
+    RoomPlan plan_;
+    std::vector<Sector> sectors_;
+    std::vector<Portal> portals_;
+    std::vector<ExteriorLink> exteriorLinks_;
+};
+
+// Corners as somebody writes them: any two that lie opposite.
+std::optional<CBounds3D> readCorners(IXmlReaderNode& node) {
+    CVector3 from, to;
+    if (!node.getAttributeVector3(node.findAttribute(u"from", true), &from)) return {};
+    if (!node.getAttributeVector3(node.findAttribute(u"to", true), &to)) return {};
+    return CBounds3D{minimum(from, to), maximum(from, to)};
+}
+
+WText readAttribute(IXmlReaderNode& node, const WChar* name) {
+    WText text;
+    CSafeStringW safe(text);
+    node.getAttributeString(node.findAttribute(name, true), &safe);
+    return text;
+}
+
+class PlanReader {
+public:
+    explicit PlanReader(IXmlReaderNode& description) {
+        forEachChild(description, u"Room", [this](IXmlReaderNode& node) { addRoom(node); });
+        forEachChild(description, u"Opening", [this](IXmlReaderNode& node) { addOpening(node); });
+        if (plan.rooms.empty()) fail(u"there are no rooms");
+    }
+
+    RoomPlan plan;
+
+private:
+    [[noreturn]] static void fail(const WText& reason) { throw xml::document_error(reason); }
+
+    template <typename Read>
+    static void forEachChild(IXmlReaderNode& parent, const WChar* name, const Read& read) {
+        for (int32_t i = parent.findChildIndex(name, -1, true); i != -1; i = parent.findChildIndex(name, i, true)) {
+            read(*parent.getChild(i));
+        }
+    }
+
+    void addRoom(IXmlReaderNode& node) {
+        const WText name = readAttribute(node, u"name");
+        const auto space = readCorners(node);
+        if (!space) fail(u"room '" + name + u"' needs its corners, from=\"x, y, z\" to=\"x, y, z\"");
+        if (!numbers_.emplace(name, static_cast<uint32_t>(plan.rooms.size())).second) {
+            fail(u"there are two rooms with the name '" + name + u"'");
+        }
+        plan.rooms.push_back(aabbFromBounds(*space));
+    }
+
+    void addOpening(IXmlReaderNode& node) {
+        const WText names = readAttribute(node, u"rooms");
+        const auto corners = readCorners(node);
+        const size_t comma = names.find(u',');
+        const uint32_t room = findRoom(names.substr(0, comma));
+        if (comma == WText::npos) {
+            const CAabb3D box = corners ? aabbFromBounds(*corners) : plan.rooms[room];
+            if (!touches(plan.rooms[room], CObb3D{box.center, box.extents}))
+                fail(u"the opening lies outside of '" + names + u"'");
+            plan.openings.push_back({{room, RoomPlan::outside}, box});
+            return;
+        }
+        const uint32_t other = findRoom(names.substr(comma + 1));
+        plan.openings.push_back({{room, other}, cutOpening(names, room, other, corners)});
+    }
+
+    uint32_t findRoom(WText name) const {
+        name.erase(0, name.find_first_not_of(u' '));
+        name.erase(name.find_last_not_of(u' ') + 1);
+        const auto found = numbers_.find(name);
+        if (found == numbers_.end()) fail(u"an opening leads to '" + name + u"', which is no room");
+        return found->second;
+    }
+
+    CAabb3D cutOpening(const WText& names, uint32_t room, uint32_t other,
+                       const std::optional<CBounds3D>& corners) const {
+        CBounds3D wall = intersect(boundsFromAabb(plan.rooms[room]), boundsFromAabb(plan.rooms[other]));
+        const CVector3 size = wall.max - wall.min;
+        if (std::min({size.x, size.y, size.z}) < -gap) fail(u"the rooms '" + names + u"' do not touch");
+        const size_t normal = thinnestAxis(size);
+        wall.min[normal] = wall.max[normal] = (wall.min[normal] + wall.max[normal]) / 2;
+        if (corners) {
+            CBounds3D place = *corners;
+            place.min[normal] = place.max[normal] = wall.min[normal];  // it may be as thick as the wall
+            wall = intersect(wall, place);
+        }
+        const CVector3 rest = wall.max - wall.min;
+        if (rest[(normal + 1) % 3] <= 0 || rest[(normal + 2) % 3] <= 0) {
+            fail(u"the opening between '" + names + u"' does not lie in their common wall");
+        }
+        return aabbFromBounds(wall);
+    }
+
+    std::map<WText, uint32_t> numbers_;
 };
 
 engine::ISectorData* fail(ISafeStringW* error, const WChar* reason) {
@@ -118,35 +319,70 @@ engine::ISectorData* fail(ISafeStringW* error, const WChar* reason) {
     return nullptr;
 }
 
-}  // namespace
-
-engine::ISectorData* createSectorData(const CAabb3D& box) {
-    return new SingleSector(box);
+bool isSound(const CAabb3D& box) {
+    const auto& [center, extents] = box;
+    return std::isfinite(center.x + center.y + center.z + extents.x + extents.y + extents.z) && extents.x >= 0 &&
+           extents.y >= 0 && extents.z >= 0;
 }
 
-engine::ISectorData* buildSectorData(const engine::SectorBuild& build, ISafeStringW* error) {
+bool isSound(const RoomPlan& plan) {
+    return !plan.rooms.empty() && std::ranges::all_of(plan.rooms, [](const CAabb3D& room) { return isSound(room); }) &&
+           std::ranges::all_of(plan.openings, [&](const RoomPlan::Opening& opening) {
+               const auto& [room, other] = opening.rooms;
+               return room < plan.rooms.size() && (other < plan.rooms.size() || other == RoomPlan::outside) &&
+                      isSound(opening.box);
+           });
+}
+
+}  // namespace
+
+RoomPlan RoomPlan::read(std::string_view description) {
+    return PlanReader(*CXmlParser(description).getRoot()).plan;
+}
+
+engine::ISectorData* createSectorData(RoomPlan plan) {
+    return new Rooms(std::move(plan));
+}
+
+engine::ISectorData* buildSectorData(const engine::SectorBuild& build, const RoomPlan* plan, ISafeStringW* error) {
     const size_t faceCount = size_t{build.levelFaceCount} + build.outFaceCount;
     if (faceCount == 0) return fail(error, u"the level has no faces");
-    CBounds3D bounds{{INFINITY, INFINITY, INFINITY}, {-INFINITY, -INFINITY, -INFINITY}};
-    for (const uint32_t index : std::span(build.indices, faceCount * 3)) {
-        if (index >= build.vertexCount) return fail(error, u"a face of the level has no such vertex");
-        bounds = {minimum(bounds.min, build.positions[index]), maximum(bounds.max, build.positions[index])};
+    const std::span indices(build.indices, faceCount * 3);
+    if (std::ranges::max(indices) >= build.vertexCount) return fail(error, u"a face of the level has no such vertex");
+
+    if (!plan) {
+        CBounds3D bounds{build.positions[indices[0]], build.positions[indices[0]]};
+        for (const uint32_t index : indices) {
+            bounds = {minimum(bounds.min, build.positions[index]), maximum(bounds.max, build.positions[index])};
+        }
+        std::fill_n(build.faceSectors, faceCount, 0);
+        return createSectorData(RoomPlan::single(aabbFromBounds(bounds)));
     }
-    std::fill_n(build.faceSectors, faceCount, 0);
-    return new SingleSector(aabbFromBounds(bounds));
+    for (size_t face = 0; face < faceCount; ++face) {
+        const uint32_t* const corners = &indices[face * 3];
+        const CVector3 center =
+            (build.positions[corners[0]] + build.positions[corners[1]] + build.positions[corners[2]]) / 3;
+        const auto nearest = std::ranges::min_element(
+            plan->rooms, {}, [&](const CAabb3D& room) { return squaredDistance(room, center); });
+        build.faceSectors[face] = static_cast<uint32_t>(nearest - plan->rooms.begin());
+    }
+    return createSectorData(*plan);
 }
 
 engine::ISectorData* loadSectorData(IReadStream* stream, ISafeStringW* error) {
-    Record record;
-    const bool complete = stream->read(&record, sizeof record) == sizeof record;
-    const CVector3& center = record.box.center;
-    const CVector3& extents = record.box.extents;
-    const bool valid = std::isfinite(center.x + center.y + center.z + extents.x + extents.y + extents.z) &&
-                       extents.x >= 0 && extents.y >= 0 && extents.z >= 0;
-    if (!complete || record.signature != Record::currentSignature || !valid) {
+    try {
+        CStreamReader reader(*stream);
+        if (reader.readValue<uint32_t>() != currentSignature) throw read_error();
+        const auto roomCount = reader.readValue<uint32_t>();
+        const auto openingCount = reader.readValue<uint32_t>();
+        RoomPlan plan;
+        plan.rooms = reader.readArray<CAabb3D>(roomCount);
+        plan.openings = reader.readArray<RoomPlan::Opening>(openingCount);
+        if (!isSound(plan)) throw read_error();
+        return createSectorData(std::move(plan));
+    } catch (const std::exception&) {
         return fail(error, u"the level's sectors can't be read");
     }
-    return new SingleSector(record.box);
 }
 
 }  // namespace host

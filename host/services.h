@@ -3,6 +3,8 @@
 #include "host/database.h"
 #include "host/sectordata.h"
 
+#include <optional>
+
 namespace host {
 
 // Databases and sectors, as the renderer's first argument wants them.
@@ -14,14 +16,19 @@ public:
     void* query(uint32_t) override { return nullptr; }
     IDatabase* openDatabase(const WChar* nativePath) override { return host::openDatabase(nativePath, logger_); }
     bool isDatabaseDamaged(const WChar* nativePath) override { return host::isDatabaseDamaged(nativePath); }
-    engine::ISectorData* createSectorData(const CAabb3D& box) override { return host::createSectorData(box); }
+    engine::ISectorData* createSectorData(const CAabb3D& box) override {
+        return host::createSectorData(RoomPlan::single(box));
+    }
     engine::ISectorData* buildSectorData(const engine::SectorBuild& build, ISafeStringW* error,
                                          ISafeVar<CVector3>*) override {
-        return host::buildSectorData(build, error);
+        return host::buildSectorData(build, rooms ? &*rooms : nullptr, error);
     }
     engine::ISectorData* loadSectorData(IReadStream* stream, ISafeStringW* error) override {
         return host::loadSectorData(stream, error);
     }
+
+    // Divides the levels whose portals are imported from now on.
+    std::optional<RoomPlan> rooms;
 
 private:
     ILogger* logger_;
