@@ -68,7 +68,11 @@ CPlane3D planeFromPoints(const CVector3& p0, const CVector3& p1, const CVector3&
 }
 
 CPlane3D transformPlane(const CMatrix& matrix, const CPlane3D& plane) {
-    const auto& [x, y, z, origin] = invertAffineMatrix(matrix).rows;
+    return transformPlaneByInverse(invertAffineMatrix(matrix), plane);
+}
+
+CPlane3D transformPlaneByInverse(const CMatrix& inverse, const CPlane3D& plane) {
+    const auto& [x, y, z, origin] = inverse.rows;
     return {{dot(x, plane.normal), dot(y, plane.normal), dot(z, plane.normal)}, dot(origin, plane.normal) + plane.d};
 }
 

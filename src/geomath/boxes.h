@@ -64,6 +64,8 @@ CVector3 boundsCenter(const CBounds3D& bounds);
 CPlane3D planeFromPoints(const CVector3& p0, const CVector3& p1, const CVector3& p2);
 // The plane through the images of the plane's points; its normal takes on the inverse scale of the matrix.
 CPlane3D transformPlane(const CMatrix& matrix, const CPlane3D& plane);
+// The same for those who have the inverse of that matrix.
+CPlane3D transformPlaneByInverse(const CMatrix& inverse, const CPlane3D& plane);
 
 // -1 for a box behind the plane, 0 for one that it cuts or touches, 1 for one in front.
 int classifyObbPlane(const CObb3D& box, const CPlane3D& plane);

@@ -72,6 +72,14 @@ std::array<CPlane3D, 6> buildFrustumPlanesForRect(const CViewFrustum& frustum, c
     return planes;
 }
 
+std::optional<CPlane3D> planeThroughEye(const CVector3& eye, const CVector3& from, const CVector3& to) {
+    const CVector3 across = cross(from - eye, to - eye);
+    const float size = length(across);
+    if (size <= 1e-6f) return {};
+    const CVector3 normal = across / size;
+    return CPlane3D{normal, -dot(normal, eye)};
+}
+
 std::optional<ScreenRect> projectObbScreenRect(const CMatrix4& viewProjection, const CObb3D& box) {
     const auto& m = viewProjection.m;
     const CVector3 depth = {m[0][2], m[1][2], m[2][2]};

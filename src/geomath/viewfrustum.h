@@ -28,5 +28,9 @@ std::array<CPlane3D, 6> buildFrustumPlanes(const CViewFrustum& frustum);
 // Of what is seen through a part of the view. Its x runs along `frustum.right`.
 std::array<CPlane3D, 6> buildFrustumPlanesForRect(const CViewFrustum& frustum, const ScreenRect& rect);
 
+// The plane through the eye and an edge. Whoever sees the edge run clockwise around something finds that behind it.
+// Nothing for an eye on the edge's own line.
+std::optional<CPlane3D> planeThroughEye(const CVector3& eye, const CVector3& from, const CVector3& to);
+
 // What a box may cover on the screen, or nothing if all of it is nearer than the near plane.
 std::optional<ScreenRect> projectObbScreenRect(const CMatrix4& viewProjection, const CObb3D& box);

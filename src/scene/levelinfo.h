@@ -4,7 +4,7 @@
 #include "geomath/bsptree.h"
 #include "norvane/host.h"
 
-#include <memory>
+#include <span>
 #include <vector>
 
 namespace renderer {
@@ -42,7 +42,7 @@ public:
     std::span<const uint32_t> sectorsOf(const CGeomEntity& entity) const;
     // Finds an entity's sectors by its box. True when it stands wholly inside the level.
     bool placeEntity(CGeomEntity& entity);
-    // Its sectors were found by other means.
+    // Its sectors were found by other means. Those that the level does not have are left out.
     void setEntitySectors(CGeomEntity& entity, std::span<const uint32_t> sectors);
 
 private:
@@ -50,6 +50,7 @@ private:
 
     void addEntitySlot();
     void removeEntitySlot(CGeomEntity& entity);
+    void leaveSectors(CGeomEntity& entity);
 
     CScene& scene_;
     uint32_t index_ = 0;
@@ -59,6 +60,7 @@ private:
     bool allVisible_;
     std::vector<std::vector<CGeomEntity*>> sectorEntities_;
     std::vector<std::vector<uint32_t>> entitySectors_;
+    std::vector<uint32_t> found_;  // while an entity is placed
 };
 
 }  // namespace renderer

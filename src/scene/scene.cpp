@@ -3,6 +3,7 @@
 #include "core/core.h"
 #include "foundation/errors.h"
 #include "scene/lensflare.h"
+#include "scene/occluders.h"
 #include "scene/rootsceneview.h"
 #include "scene/scenerender.h"
 #include "scene/scenes.h"
@@ -154,6 +155,16 @@ void CScene::setChannelColor(uint32_t channel, const ColorRGB& color) {
     if (channel < channelCount) lights_.setChannelColor(channel, color);
 }
 
+// Occluders
+
+void CScene::addOccluder(IOccluder* occluder) {
+    visibility_.addOccluder(static_cast<COccluderObj*>(occluder)->data());
+}
+
+void CScene::removeOccluder(IOccluder* occluder) {
+    visibility_.removeOccluder(static_cast<COccluderObj*>(occluder)->data());
+}
+
 // Places
 
 void CScene::addEntity(CGeomEntity& entity) {
@@ -165,7 +176,6 @@ void CScene::addEntity(CGeomEntity& entity) {
 
 void CScene::removeEntity(CGeomEntity& entity) {
     for (CLevelInfo* level : levels_) level->removeEntitySlot(entity);
-    if (entity.outside_) std::erase(outside_, &entity);
     eraseNumbered(entities_, entity.index_, &CGeomEntity::index_);
 }
 

@@ -126,14 +126,13 @@ private:
     float shadowFadeEnd_ = 15;
     std::vector<Entry> geometries_;
     std::vector<CGeomEntity*> entities_;
-    std::vector<CGeomEntity*> outside_;  // those in no level
     std::vector<CLevelInfo*> levels_;
     std::vector<CSceneRender*> sceneRenders_;
     std::vector<CLensFlare*> lensFlares_;
     std::vector<CRootSceneView*> views_;
     bool placementPending_ = false;
     ILevelListener* levelListener_ = nullptr;
-    CSceneVisibilityData visibility_{outside_};
+    CSceneVisibilityData visibility_;
     CSceneLightRegistry lights_{*this};
 };
 

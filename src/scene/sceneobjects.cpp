@@ -3,8 +3,6 @@
 #include "scene/scene.h"
 #include "scene/shadowcaster.h"
 
-#include <utility>
-
 namespace renderer {
 
 CGeomEntity::CGeomEntity(CScene& scene, const CObb3D& box) : scene_(scene), box_(box) {
@@ -18,6 +16,7 @@ CGeomEntity::~CGeomEntity() {
 void CGeomEntity::setBox(const CObb3D& box) {
     if (box == box_) return;
     box_ = box;
+    if (visibility_) visibility_->entityMoved();
     requestPlacement();
 }
 
@@ -28,12 +27,7 @@ void CGeomEntity::requestPlacement() {
 
 void CGeomEntity::setPlaced(bool outside) {
     placed_ = true;
-    if (std::exchange(outside_, outside) != outside) {
-        if (outside)
-            scene_.outside_.push_back(this);
-        else
-            std::erase(scene_.outside_, this);
-    }
+    outside_ = outside;
     if (lightReceiver_) lightReceiver_->setMoved();
     if (shadowCaster_) shadowCaster_->invalidate();
 }

@@ -28,8 +28,8 @@ CMatrix moveToPlane(const CPlane3D& plane, float share) {
     return result;
 }
 
-CMatrix4 squashWater(const CPlane3D& plane) {
-    return expandAffineMatrix(moveToPlane(plane, waterSquash));
+CMatrix squashWater(const CPlane3D& plane) {
+    return moveToPlane(plane, waterSquash);
 }
 
 CPlane3D operator-(const CPlane3D& plane) {
@@ -131,7 +131,7 @@ CViewRenderInfo CSRView::aim(const CSceneRender& sceneRender, const D3DSURFACE_D
     applyObliqueClipPlane(cutProjection, cut);
 
     CMatrix4 toView = expandAffineMatrix(view);
-    if (use_.isRefracted) toView = multiplyMatrix4(squashWater(plane), toView);
+    if (use_.isRefracted) toView = multiplyMatrix4(expandAffineMatrix(squashWater(plane)), toView);
     CViewRenderInfo info(*scene_, view, multiplyMatrix4(toView, cutProjection), {camera.getNear(), camera.getFov()},
                          target.Width, target.Height);
     info.openViewProjection = multiplyMatrix4(toView, projection_);
