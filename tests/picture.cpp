@@ -1,5 +1,6 @@
 #include "picture.h"
 
+#include "folders.h"
 #include "scratch.h"
 
 #include <comptr.h>
@@ -31,7 +32,7 @@ fs::path outputPath() {
     static int failures = 0;
     failures = name == last ? failures + 1 : 1;
     last = name;
-    return fs::path(TEST_OUTPUT) / (failures == 1 ? name : name + "-" + std::to_string(failures));
+    return fs::path(testOutputFolder) / (failures == 1 ? name : name + "-" + std::to_string(failures));
 }
 
 void save(const Picture& picture, const fs::path& path) {
@@ -150,7 +151,7 @@ testing::AssertionResult matches(const Picture& picture, const Picture& expected
 }
 
 testing::AssertionResult matchesStored(const Picture& picture, const std::string& name, Tolerance tolerance) {
-    std::ifstream file(fs::path(TEST_DATA) / "pictures" / (name + ".png"), std::ios::binary);
+    std::ifstream file(fs::path(testDataFolder) / "pictures" / (name + ".png"), std::ios::binary);
     const std::vector<uint8_t> bytes(std::istreambuf_iterator<char>(file), {});
     return matches(picture, bytes.empty() ? Picture() : image::readPng(bytes), tolerance);
 }

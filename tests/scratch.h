@@ -1,5 +1,7 @@
 #pragma once
 
+#include "folders.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -16,7 +18,7 @@ inline std::string testName() {
 
 // An empty folder for the running test. It stays, for whoever looks into a failure.
 inline std::filesystem::path scratchFolder() {
-    const std::filesystem::path folder = std::filesystem::path(TEST_OUTPUT) / "scratch" / testName();
+    const std::filesystem::path folder = std::filesystem::path(testOutputFolder) / "scratch" / testName();
     std::filesystem::remove_all(folder);
     std::filesystem::create_directories(folder);
     return folder;

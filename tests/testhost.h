@@ -1,5 +1,6 @@
 #pragma once
 
+#include "folders.h"
 #include "foundation/text.h"
 #include "host/host.h"
 #include "module/factory.h"
@@ -15,7 +16,7 @@ using TestRendererPtr = ReleasePtr<renderer::IRenderer>;
 class TestHost : public host::Host {
 public:
     explicit TestHost(std::u16string_view configuration = u"<renderer><NullDev/></renderer>")
-        : Host(SAMPLE_DATA, scratchFolder(), wideToUtf8(configuration)) {}
+        : Host(sampleDataFolder, scratchFolder(), wideToUtf8(configuration)) {}
     ~TestHost() { devicehooks::reset(); }
 
     // Null when it cannot start; `failure` then says why.

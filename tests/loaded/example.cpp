@@ -1,5 +1,6 @@
 // The example of a game, as somebody sees it who starts it.
 
+#include "folders.h"
 #include "picture.h"
 #include "scratch.h"
 
@@ -67,7 +68,7 @@ TEST(Presenting, AGameShowsItsTriangleWithTheRenderersScene) {
                                                                                xcb_disconnect);
     if (xcb_connection_has_error(display.get())) GTEST_SKIP() << "no display";
     const std::filesystem::path folder = scratchFolder();
-    std::filesystem::create_directory_symlink(SAMPLE_DATA, folder / "data");
+    std::filesystem::create_directory_symlink(sampleDataFolder, folder / "data");
     platform::ChildProcess game(platform::programFolder() / "norvane_sdlwindow", {}, folder, false);
 
     Picture picture;

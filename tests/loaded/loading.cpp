@@ -1,3 +1,4 @@
+#include "folders.h"
 #include "host/host.h"
 #include "host/module.h"
 #include "norvane/drawing2d.h"
@@ -15,7 +16,7 @@ using renderer::IRenderer;
 
 TEST(Module, GivesAHostItsRenderer) {
     const host::Module module;
-    host::Host host(SAMPLE_DATA, scratchFolder());
+    host::Host host(sampleDataFolder, scratchFolder());
     const auto renderer = host.createRenderer(*module.factory(), {.width = 64, .height = 48});
     ASSERT_TRUE(renderer) << platform::toUtf8(host.sink.texts.back());
     EXPECT_EQ(renderer->getFactory(), module.factory());
@@ -35,7 +36,7 @@ TEST(Module, GivesAHostItsRenderer) {
 
 TEST(Module, FollowsItsHostIntoAnotherThread) {
     const host::Module module;
-    host::Host host(SAMPLE_DATA, scratchFolder());
+    host::Host host(sampleDataFolder, scratchFolder());
     const auto renderer = host.createRenderer(*module.factory(), {.width = 8, .height = 8});
     ASSERT_TRUE(renderer) << platform::toUtf8(host.sink.texts.back());
     const auto drawFrame = [&](const ColorRGBA& color) {
@@ -61,7 +62,7 @@ TEST(Module, KeepsAPictureOfTheGamesOwn) {
     const std::vector<uint8_t> png = image::writePng({2, 1, {255, 0, 0, 255, 0, 255, 0, 255}});
     std::ofstream(file, std::ios::binary).write(reinterpret_cast<const char*>(png.data()), std::ssize(png));
     for (const bool firstRun : {true, false}) {
-        host::Host host(SAMPLE_DATA, folder / "user");
+        host::Host host(sampleDataFolder, folder / "user");
         const auto renderer = host.createRenderer(*module.factory(), {.width = 8, .height = 8});
         ASSERT_TRUE(renderer) << host.sink.lastText();
         if (firstRun) {

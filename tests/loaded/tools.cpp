@@ -1,3 +1,4 @@
+#include "folders.h"
 #include "scratch.h"
 
 #include <system.h>
@@ -35,10 +36,10 @@ TEST(Tools, ExplainThemselves) {
 
 TEST(Tools, MakeOnlyTheFontThatIsAskedFor) {
     EXPECT_EQ(run("makefont", {"No Such Font", "16", "font"}).exitCode, 1);
-    EXPECT_FALSE(std::filesystem::exists(std::filesystem::path(TEST_OUTPUT) / "scratch" / testName() / "font"));
+    EXPECT_FALSE(std::filesystem::exists(std::filesystem::path(testOutputFolder) / "scratch" / testName() / "font"));
     EXPECT_EQ(run("makefont", {"liberation sans", "3", "font"}).exitCode, 2);
     EXPECT_EQ(run("makefont", {"liberation sans", "16", "font"}).exitCode, 0);
-    EXPECT_TRUE(std::filesystem::exists(std::filesystem::path(TEST_OUTPUT) / "scratch" / testName() / "font"));
+    EXPECT_TRUE(std::filesystem::exists(std::filesystem::path(testOutputFolder) / "scratch" / testName() / "font"));
 }
 
 // People look up the numbers of nodes there.
@@ -49,6 +50,6 @@ TEST(Tools, DescribeAllNodesInTheManual) {
         std::ifstream stream(file, std::ios::binary);
         return std::string(std::istreambuf_iterator<char>(stream), {});
     };
-    EXPECT_EQ(read(page), read(SAMPLE_DATA "/../docs/effects.md"))
+    EXPECT_EQ(read(page), read(std::string(sampleDataFolder) + "/../docs/effects.md"))
         << "norvane_describenodes docs/effects.md makes it anew";
 }

@@ -1,3 +1,4 @@
+#include "folders.h"
 #include "fulldisk.h"
 #include "norvane/shaders.h"
 #include "testhost.h"
@@ -77,7 +78,7 @@ TEST(Renderer, SaysWhereToLookWhenItCannotStart) {
     EXPECT_FALSE(host.createRenderer({.width = 100000, .height = 100000}));
     EXPECT_NE(host.failure().find("Invalid call"), std::string::npos) << host.failure();
     EXPECT_TRUE(host.logger.contains("the largest has 16384 x 16384"));
-    EXPECT_TRUE(host.logger.contains(SAMPLE_DATA));
+    EXPECT_TRUE(host.logger.contains(sampleDataFolder));
 }
 
 TEST(Renderer, SaysWhichFolderCannotHoldItsShaders) {

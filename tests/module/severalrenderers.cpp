@@ -1,3 +1,4 @@
+#include "folders.h"
 #include "host/host.h"
 #include "module/factory.h"
 #include "norvane/drawing2d.h"
@@ -17,7 +18,7 @@ constexpr uint32_t width = 64, height = 48;
 
 // A program's whole use of a renderer: generated shaders, a texture that moves, text, and the tool that compresses.
 Picture runProgram(const std::filesystem::path& user, std::string_view configuration) {
-    host::Host host(SAMPLE_DATA, user, configuration);
+    host::Host host(sampleDataFolder, user, configuration);
     const auto renderer = host.createRenderer(factory(), {.width = width, .height = height});
     if (!renderer) throw std::runtime_error(host.sink.lastText());
 

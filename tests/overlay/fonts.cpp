@@ -1,4 +1,5 @@
 #include "damage.h"
+#include "folders.h"
 #include "foundation/bytebuffer.h"
 #include "overlay/drawing2d.h"
 #include "overlay/fontregistry.h"
@@ -247,7 +248,7 @@ TEST(WindowsFonts, FollowTheDeviceAndTheRenderer) {
 // The sample font, made by tools/makefont.cpp.
 TEST(SampleFont, ShowsText) {
     FontKit kit({.configuration = TestRooms::drawing, .display = {.width = 220, .height = 96}});
-    std::ifstream sample(SAMPLE_DATA "/font/dejavu18", std::ios::binary);
+    std::ifstream sample(std::string(sampleDataFolder) + "/font/dejavu18", std::ios::binary);
     const Font font = kit.load({std::istreambuf_iterator<char>(sample), {}});
     kit.clear(0xFF203040);
     font->drawText(4, 4, u"Sphinx of black quartz,\njudge my vow: AVA 123?", nullptr, {1, 1, 1, 1});

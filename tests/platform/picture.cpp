@@ -1,4 +1,5 @@
 #include "picture.h"
+#include "folders.h"
 
 #include <filesystem>
 #include <fstream>
@@ -51,7 +52,7 @@ TEST(PictureHarness, ToleratesWhatATestAllows) {
 }
 
 TEST(PictureHarness, LeavesPicturesOfAFailure) {
-    const fs::path path = fs::path(TEST_OUTPUT) / "PictureHarness.LeavesPicturesOfAFailure";
+    const fs::path path = fs::path(testOutputFolder) / "PictureHarness.LeavesPicturesOfAFailure";
     for (const char* kind : {".png", ".expected.png", ".difference.png"}) fs::remove(path.string() + kind);
     Picture other = gradient();
     other.rgba[4 * (16 * 2 + 5)] ^= 1;

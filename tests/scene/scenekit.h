@@ -1,5 +1,6 @@
 #pragma once
 
+#include "folders.h"
 #include "foundation/values.h"
 #include "geomath/rotation.h"
 #include "host/reports.h"
@@ -22,8 +23,9 @@ struct SceneKit : TextureKit {
     static constexpr size_t textureCount = 8;
 
     explicit SceneKit(const std::string& configuration = drawing, uint8_t antialiasing = 0)
-        : TextureKit(Settings{
-              .configuration = configuration, .files = {{"tex/library.xml", listTextures()}}, .content = SAMPLE_DATA}),
+        : TextureKit(Settings{.configuration = configuration,
+                              .files = {{"tex/library.xml", listTextures()}},
+                              .content = sampleDataFolder}),
           scene(createScene()),
           surface(core.createTargetSurface(64, 48, antialiasing)) {
         openCaches();

@@ -1,5 +1,6 @@
 #include "core/internalresources.h"
 #include "core/profile.h"
+#include "folders.h"
 #include "host/filesystem.h"
 #include "picture.h"
 #include "shaders/staticshaders.h"
@@ -30,7 +31,7 @@ struct Texels {
 };
 
 struct SampleShaders : testing::Test {
-    TestRooms rooms{{.configuration = TestRooms::drawing, .content = SAMPLE_DATA}};
+    TestRooms rooms{{.configuration = TestRooms::drawing, .content = sampleDataFolder}};
     IDirect3DDevice9& d3d = *rooms.core.device();
     ScreenQuads& quads = rooms.core.quads();
     CStaticShaderDB shaders{rooms.core, rooms.host.vfs};
@@ -116,7 +117,7 @@ CVector2 encodeDepth(float depth) {
 }  // namespace
 
 TEST(SampleShaderList, CompilesForEveryProfile) {
-    host::FolderFileSystem files(SAMPLE_DATA);
+    host::FolderFileSystem files(sampleDataFolder);
     for (const char16_t* profile : {u"fx_2_0", u"fx_2_a", u"fx_2_b", u"fx_3_0"}) {
         RendererOptions options = TestDevice::recording();
         options.forcedProfile = profile;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "folders.h"
 #include "norvane/imagecomposer.h"
 #include "picture.h"
 #include "testrooms.h"
@@ -7,7 +8,7 @@
 // Rooms with the sample data, and small pictures to compose in them.
 struct ComposerKit : TestRooms {
     explicit ComposerKit(const std::string& options = drawing)
-        : TestRooms({.configuration = options, .content = SAMPLE_DATA}) {
+        : TestRooms({.configuration = options, .content = sampleDataFolder}) {
         openCaches();
     }
 

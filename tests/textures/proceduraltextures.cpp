@@ -1,5 +1,6 @@
 #include "textures/proceduraltextures.h"
 
+#include "folders.h"
 #include "picture.h"
 #include "textures/texelinfo.h"
 #include "textures/texturekit.h"
@@ -18,7 +19,7 @@ protected:
     }
 
 private:
-    TestRooms rooms_{{.content = SAMPLE_DATA}};
+    TestRooms rooms_{{.content = sampleDataFolder}};
 };
 
 TEST_F(SampleTextures, NormalizeDirections) {

@@ -1,3 +1,4 @@
+#include "folders.h"
 #include "norvane/textures.h"
 #include "testrooms.h"
 
@@ -5,7 +6,7 @@ using namespace renderer;
 
 // People see them first, and materials of the sample content name them by their identifiers.
 TEST(SampleLibrary, HasAllItsTextures) {
-    TestRooms rooms({.content = SAMPLE_DATA});
+    TestRooms rooms({.content = sampleDataFolder});
     ITextureLibrary& library = rooms.textures.library();
     const ReleasePtr<ILibTextureEnum> entries(library.createEnumerator());
     int count = 0;

@@ -1,5 +1,6 @@
 #include "image/imagefile.h"
 
+#include "folders.h"
 #include "image/convert.h"
 #include "image/png.h"
 
@@ -13,7 +14,7 @@ using namespace image;
 
 namespace {
 
-const std::filesystem::path samples = TEST_DATA "/images";
+const std::filesystem::path samples = std::string(testDataFolder) + "/images";
 
 const PixelFormat& format(D3DFORMAT code) {
     return *findPixelFormat(code);

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <random>
 
+#include "folders.h"
 #include "shaderrunner.h"
 
 // Effect files come from anywhere. Whatever they hold, the compiler answers soon, with code that is valid or with a
@@ -17,7 +18,7 @@ constexpr const char* vertexProfiles[] = {"vs_3_0", "vs_2_0", "vs_1_1"};
 
 std::vector<std::string> sampleNames() {
     std::vector<std::string> names;
-    const std::filesystem::path folder(TEST_DATA "/shaders");
+    const std::filesystem::path folder(std::string(testDataFolder) + "/shaders");
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
         if (entry.is_regular_file()) names.push_back(entry.path().lexically_relative(folder).string());
     }

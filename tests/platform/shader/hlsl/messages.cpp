@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "folders.h"
 #include "shaderrunner.h"
 
 namespace {
@@ -237,7 +238,7 @@ TEST(HlslCompile, AnswersAsD3dxDoes) {
     EXPECT_TRUE(FAILED(
         D3DXCompileShader(text.data(), length, defines, nullptr, "main", "ps_9_0", 0, nullptr, nullptr, nullptr)));
 
-    const std::string path = TEST_DATA "/shaders/bloom_bright.ps";
+    const std::string path = std::string(testDataFolder) + "/shaders/bloom_bright.ps";
     EXPECT_EQ(
         D3DXCompileShaderFromFileA(path.c_str(), nullptr, nullptr, "main", "ps_2_0", 0, code.put(), nullptr, nullptr),
         D3D_OK);

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "../openglrunner.h"
+#include "folders.h"
 #include "shaderrunner.h"
 
 using namespace shader;
@@ -13,7 +14,7 @@ using namespace shader;
 // From the text to the pixel: what the samples draw on OpenGL is what they compute on the CPU.
 TEST(HlslOnOpenGl, DrawsWhatTheTextsSay) {
     std::vector<std::string> names;
-    const std::filesystem::path folder(TEST_DATA "/shaders");
+    const std::filesystem::path folder(std::string(testDataFolder) + "/shaders");
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
         if (entry.is_regular_file()) names.push_back(entry.path().lexically_relative(folder).string());
     }

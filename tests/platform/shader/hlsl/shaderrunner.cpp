@@ -1,4 +1,5 @@
 #include "shaderrunner.h"
+#include "folders.h"
 
 #include <bit>
 #include <fstream>
@@ -77,6 +78,6 @@ bool ShaderRunner::discards() {
 }
 
 std::string readShader(const std::string& name) {
-    std::ifstream file(TEST_DATA "/shaders/" + name, std::ios::binary);
+    std::ifstream file(std::string(testDataFolder) + "/shaders/" + name, std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
 }
