@@ -26,4 +26,15 @@ private:
     DWORD afterwards_;
 };
 
+// Draws only there, for one scope. A target that is set later brings its own area.
+class ScopedScissor {
+public:
+    ScopedScissor(IDirect3DDevice9& device, const RECT& area) : test_(device, D3DRS_SCISSORTESTENABLE, TRUE, FALSE) {
+        device.SetScissorRect(&area);
+    }
+
+private:
+    ScopedRenderState test_;
+};
+
 }  // namespace renderer

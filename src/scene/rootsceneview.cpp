@@ -34,6 +34,7 @@ CRootSceneView::CRootSceneView(CScene& scene, ITargetSurface& surface, const Hdr
       fogShader_(scene.scenes().effects().shaders().staticShaders().createPixelShader("VFog")),
       layers_{CScenePassQueue(core_), CScenePassQueue(core_), CScenePassQueue(core_)},
       layerQueue_(core_),
+      shadows_(scene.scenes().effects().shaders()),
       planarViews_(*this),
       rBuffer_(scene.scenes().effects().shaders()),
       postProcess_(scene.scenes().effects().textures()),
@@ -67,6 +68,7 @@ D3DSURFACE_DESC CRootSceneView::describeSurface() const {
 void CRootSceneView::discard() {
     targets_ = {};
     if (hdr_) hdr_->releaseTargets();
+    shadows_.releaseTargets();
     planarViews_.releaseTargets();
     rBuffer_.releaseTargets();
     postProcess_.releaseTargets();
@@ -109,7 +111,7 @@ ISceneRenderInst* CRootSceneView::getSceneRenderInst(uint32_t identifier, uint32
 }
 
 IDirect3DBaseTexture9* CRootSceneView::getShadowBufferTexture() {
-    return core_.internals().transparent();
+    return shadows_.hasShadows() ? targets_.screenBuffer.texture.get() : core_.internals().transparent();
 }
 
 IEffectSceneView::FogDepthTarget CRootSceneView::getFogDepthTarget() {
@@ -134,6 +136,7 @@ bool CRootSceneView::render(const ColorRGB& clearColor, IImage* background, bool
     frame.main.isWireframe = frame.foreground.isWireframe = wireframe;
 
     prepare(frame);
+    shadows_.render(*this, frame);
     planarViews_.render(frame);
     {
         const CRenderTargetState target(*core_.device());

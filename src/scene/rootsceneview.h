@@ -8,6 +8,7 @@
 #include "scene/rbufferpass.h"
 #include "scene/scene.h"
 #include "scene/sceneview.h"
+#include "scene/shadowpass.h"
 
 namespace renderer {
 
@@ -105,6 +106,7 @@ private:
     ShadowMode shadowMode_ = ShadowMode::sharp;
     std::array<CScenePassQueue, 3> layers_;  // by IScene::Layer
     CScenePassQueue layerQueue_;
+    CShadowPass shadows_;
     CPlanarViews planarViews_;
     CRBufferPass rBuffer_;
     CPostProcess postProcess_;

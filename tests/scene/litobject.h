@@ -8,17 +8,17 @@
 
 // What every lit geometry does in its scene, without anything to draw: it stands in a box, takes its light from all
 // that the scene has, and casts a shadow. It keeps what the scene tells it.
-class LitObject final : public renderer::CGeometryImpl,
-                        public renderer::IGeometry,
-                        renderer::ILightReceiverCallback,
-                        renderer::IShadowCasterCallback {
+class LitObject : public renderer::CGeometryImpl,
+                  public renderer::IGeometry,
+                  public renderer::ILightReceiverCallback,
+                  public renderer::IShadowCasterCallback {
 public:
     struct Records {
         Records(renderer::CScene& scene, LitObject& object, const CAabb3D& box, const CMatrix& world)
             : entity(scene, transformAabbToObb(world, box)),
               receiver(scene.lights(), entity, object),
               moving(scene.lights(), receiver, box, world),
-              caster(scene.lights(), entity, object, {}) {}
+              caster(scene.lights(), entity, object, object.shadow) {}
 
         renderer::CGeomEntity entity;
         renderer::CLightReceiverRecord receiver;
@@ -64,6 +64,7 @@ public:
 
     CAabb3D box;
     CMatrix world;
+    renderer::CPrefabShadowsParam shadow;
     std::optional<Records> records;  // while it is in a scene
 
     // What it was told
@@ -73,7 +74,7 @@ public:
     std::vector<uint32_t> channels;
     uint32_t enumerations = 0;  // of its lights, for its shadow
 
-private:
+protected:
     // ILightReceiverCallback
     void lightsChanged(const renderer::ReceivedLights& received) override {
         ++tellings;
@@ -81,11 +82,11 @@ private:
         channels.assign(received.activeChannels.begin(), received.activeChannels.end());
     }
     renderer::ILightReceiverView* getReceiverView(renderer::CSceneView&) override { return nullptr; }
-    bool receivesShadowFrom(const renderer::CShadowCaster&) override { return true; }
+    bool receivesShadowFrom(const renderer::CShadowCaster& caster) override { return &caster != &records->caster; }
     void lightChanged(renderer::CLightImplDynamic&) override { ++changes; }
 
     // IShadowCasterCallback
-    bool castsOnto(const renderer::CLightReceiverRecord&) override { return true; }
+    bool castsOnto(const renderer::CLightReceiverRecord& receiver) override { return &receiver != &records->receiver; }
     void enumLights(const Enumerator& callback) override {
         ++enumerations;
         for (const auto& [light, weight] : records->moving.lights())

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "core/rendertargetpool.h"
+#include "effects/scenepassqueue.h"
+#include "effects/shadowreceivers.h"
+#include "scene/softshadowsrender.h"
+
+namespace renderer {
+
+class CLightReceiverRecord;
+class CShadowCaster;
+struct ILightReceiverView;
+
+// The shadows of a frame. Each caster that matters has two maps of depth, as its light sees it: of itself, and of the
+// first surfaces behind it. By these, the receivers draw the shadows that fall on them into the view's screen buffer,
+// where materials read them.
+class CShadowPass {
+public:
+    explicit CShadowPass(Shaders& shaders) : core_(shaders.core()), queue_(core_), soft_(shaders) {}
+
+    // Before everything else of the frame. Leaves depth behind.
+    void render(CRootSceneView& view, SceneFrame& frame);
+    bool hasShadows() const { return hasShadows_; }  // in this frame
+    void releaseTargets();
+
+private:
+    // One that is visible.
+    struct Receiver {
+        CLightReceiverRecord* record;
+        ILightReceiverView* view;
+        CBounds3D bounds;
+    };
+    struct Caster {
+        CShadowCaster* caster;
+        float intensity;                        // less in the distance
+        uint32_t firstReceiver, receiverCount;  // what its shadow falls on: places in `accepted_`
+        CPooledTarget* maps = nullptr;
+    };
+
+    void findReceivers(CRootSceneView& view);
+    void findCasters(const CRootSceneView& view, const CViewRenderInfo& camera);
+    void findReceiversOf(const CShadowCaster& caster);
+    bool reserveMaps();
+
+    void drawDepth(const CRootSceneView& view, SceneFrame& frame);
+    void drawMaps(const Caster& caster, CViewRenderInfo& camera);
+    void drawShadows(CViewRenderInfo& camera, bool adds);
+    void markReceivers(CViewRenderInfo& camera);
+    std::span<const uint32_t> receiversOf(const Caster& caster) const {
+        return std::span(accepted_).subspan(caster.firstReceiver, caster.receiverCount);
+    }
+
+    Core& core_;
+    CScenePassQueue queue_;
+    CSoftShadowsRender soft_;
+    bool hasShadows_ = false;
+
+    std::vector<Receiver> receivers_;
+    std::vector<Caster> casters_;
+    std::vector<uint32_t> accepted_;  // numbers of receivers, caster by caster
+    RECT area_ = {};                  // of the screen, where shadows can be
+
+    // Up to eight casters draw their maps, then the receivers the shadows of these; for the next ones, the maps may lie
+    // in the same places.
+    std::vector<std::unique_ptr<CRTTargetCache>> batches_;
+    std::vector<CShadowReceiverGroup> shadows_;  // of a batch, for each receiver
+    std::vector<uint32_t> shadowed_;             // receivers that have some
+    std::vector<CVector3> boxes_;                // around these, as triangles
+};
+
+}  // namespace renderer
