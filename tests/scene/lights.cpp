@@ -1,7 +1,6 @@
 #include "host/xmlwriter.h"
 #include "lighting/gridfile.h"
 #include "scene/litobject.h"
-#include "scene/scenes.h"
 #include "testrooms.h"
 
 #include <algorithm>
@@ -34,8 +33,8 @@ protected:
     }
 
     TestRooms rooms;
-    Scenes scenes{rooms.effects};
-    const ReleasePtr<CScene> scene{static_cast<CScene*>(scenes.createScene())};
+    Scenes& scenes = rooms.scenes;
+    const ReleasePtr<CScene> scene = rooms.createScene();
 };
 
 void expectNear(const CVector3& a, const CVector3& b) {

@@ -62,7 +62,8 @@ struct SceneKit : TextureKit {
         return takePicture();
     }
     Picture takePicture() {
-        Picture picture = {64, 48, {}};
+        Picture picture;
+        surface->getSize(&picture.width, &picture.height);
         std::vector<uint32_t> pixels(picture.width * picture.height);
         surface->readPixels(pixels.data());
         for (const uint32_t pixel : pixels)
