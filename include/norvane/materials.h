@@ -127,6 +127,8 @@ struct IMaterialList : IBase {
 };
 
 struct IMaterialListDynamic : IMaterialList {
+    static constexpr uint32_t id = 0x6905bbdc;
+
     virtual IMaterialDynamic* addMaterial(uint32_t vertexCount, uint32_t faceCount) = 0;  // null when that is too many
 };
 

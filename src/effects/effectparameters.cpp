@@ -226,6 +226,11 @@ struct CEffectRenderData::LocalValues {
 CEffectRenderData::CEffectRenderData() = default;
 CEffectRenderData::~CEffectRenderData() = default;
 
+void CEffectRenderData::dropLocalValues() {
+    remap_.reset();
+    localValues_.reset();
+}
+
 namespace {
 
 template <typename T>

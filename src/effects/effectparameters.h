@@ -172,8 +172,11 @@ public:
     virtual void drawShadowFaces(IMaterialRenderChunkView* chunk, CViewRenderInfo& view, const CObb3D& box) = 0;
 
     // Null as long as the object has no values of its own. It leads into the material, whose values therefore stay
-    // where they are: another effect needs another object.
+    // where they are: another effect begins without local values.
     const ParamRemap* getRemap() const { return remap_.get(); }
+
+protected:
+    void dropLocalValues();
 
 private:
     friend class CLocalEffectParameters;

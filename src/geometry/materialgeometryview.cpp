@@ -1,0 +1,106 @@
+#include "geometry/materialgeometryview.h"
+
+#include "core/core.h"
+#include "geomath/boxtests.h"
+#include "scene/scene.h"
+#include "scene/scenes.h"
+#include "scene/sceneview.h"
+
+namespace renderer {
+
+CLitGeometryView::CLitGeometryView(CSceneView& sceneView, List& list) : CGeometryView(sceneView), list_(list) {
+    list_.push_back(this);
+}
+
+CLitGeometryView::~CLitGeometryView() {
+    std::erase(list_, this);
+}
+
+CLitGeometryView* CLitGeometryView::find(const List& list, const CSceneView& sceneView) {
+    const auto found =
+        std::ranges::find(list, &sceneView, [](const CLitGeometryView* view) { return &view->sceneView(); });
+    return found == list.end() ? nullptr : *found;
+}
+
+void CMaterialGeometryView::submitOpaque(CScenePassQueue& queue, CViewRenderInfo& view) {
+    for (const Part& part : partsToDraw()) part.effect.submit(view, part.box, *this, queue);
+}
+
+void CMaterialGeometryView::setCamera(CViewRenderInfo& view) {
+    worldViewProjection_ = multiplyMatrix4(expandAffineMatrix(getWorld()), view.viewProjection);
+}
+
+void CMaterialGeometryView::render(CScenePassQueue& queue, CViewRenderInfo& view) {
+    if (!isShownIn(view)) return;
+    if (CGeomTransparency* const transparency = getTransparency())
+        transparency->submit(*this, *this, queue, view);
+    else
+        submitOpaque(queue, view);
+}
+
+void CMaterialGeometryView::renderDepth(CScenePassQueue& queue, CViewRenderInfo& view) {
+    if (!isShownIn(view) || !isOpaque()) return;
+    for (const Part& part : partsToDraw()) part.effect.submitAlphaOnly(view, part.box, *this, queue);
+}
+
+void CMaterialGeometryView::renderFogVolume(const FogVolume& fog, CRenderQueueSimple& queue, CViewRenderInfo& view) {
+    if (!isShownIn(view) || !receivesFogVolumes()) return;
+    for (const Part& part : partsToDraw())
+        if (testObbObb(part.box, fog.box)) part.effect.submitFogDepth(view, fog, part.box, *this, queue);
+}
+
+void CMaterialGeometryView::renderShadowReceiver(CRenderQueueSimple2& queue, CViewRenderInfo& view) {
+    if (!isShownIn(view)) return;
+    for (const Part& part : partsToDraw()) part.effect.submitDepth(view, part.box, *this, queue);
+}
+
+void CMaterialGeometryView::renderRBuffer(CRenderQueueSimple& queue, CViewRenderInfo& view) {
+    if (!isShownIn(view)) return;
+    for (const Part& part : partsToDraw()) part.effect.submitRBuffer(view, part.box, *this, queue);
+}
+
+IEffectSceneView& CMaterialGeometryView::getSceneView() {
+    return sceneView();
+}
+
+bool CMaterialGeometryView::getWorldMatrix(CMatrix* matrix) {
+    *matrix = getWorld();
+    return true;
+}
+
+IDirect3DBaseTexture9* CMaterialGeometryView::getSceneImage() {
+    if (shadowed_) return sceneView().getShadowBufferTexture();
+    return sceneView().scene().scenes().core().internals().transparent();
+}
+
+IMaterialRenderChunkView::Fog CMaterialGeometryView::getFog() {
+    const CScene::Fog& fog = sceneView().scene().fog();
+    return {static_cast<uint32_t>(fog.type), fog.values.get()};
+}
+
+bool CMaterialGeometryView::isReceiving() {
+    return getGeometry().getInterface()->isVisible() && isInSight();
+}
+
+void CMaterialGeometryView::drawSecondDepth(CViewRenderInfo& view, const ShadowMapRecord& map) {
+    if (!isOpaque()) return;
+    for (const Part& part : partsToDraw(Faces::all)) part.effect.submitSecondDepth(view, map, getWorld());
+}
+
+void CMaterialGeometryView::drawShadow(CViewRenderInfo& view, CShadowReceiverGroup& shadows, bool adds) {
+    if (!isOpaque()) return;
+    for (const Part& part : partsToDraw()) part.effect.submitShadowReceiver(view, *this, shadows, adds);
+}
+
+bool CMaterialGeometryView::isShownIn(const CViewRenderInfo& view) {
+    IGeometry& geometry = *getGeometry().getInterface();
+    return geometry.isVisible() && (!view.isPlanar || geometry.isVisibleInPlanarViews()) && isInSight();
+}
+
+const std::vector<CMaterialGeometryView::Part>& CMaterialGeometryView::partsToDraw(Faces faces) {
+    parts_.clear();
+    collectParts(faces, parts_);
+    return parts_;
+}
+
+}  // namespace renderer
