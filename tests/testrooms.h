@@ -3,6 +3,7 @@
 #include "effects/effects.h"
 #include "foundation/text.h"
 #include "foundation/xmlparser.h"
+#include "geometry/geometry.h"
 #include "host/logger.h"
 #include "host/owned.h"
 #include "lighting/lighting.h"
@@ -60,6 +61,7 @@ struct TestRooms {
     renderer::Lighting lighting;
     renderer::Effects effects{core, shaders, textures};
     renderer::Scenes scenes{effects};
+    renderer::Geometry geometry;
 
 private:
     static TestFolderHost::Files filesOf(const Settings& settings) {

@@ -50,6 +50,8 @@ struct IStreamImport : IBase {
         const void* const* streamData;  // each a value for each corner
         const char* const* streamNames;
         bool flip;  // turns the faces round
+        // For each stream; 1 makes texture coordinates from the positions, as if wrapped around the origin. Null: none.
+        const uint32_t* generationModes = nullptr;
     };
 
     virtual bool importStreams(const Source& source, IGeneric* importData) = 0;

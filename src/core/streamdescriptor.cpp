@@ -32,14 +32,6 @@ void write(void* to, const T& value) {
     std::memcpy(to, &value, sizeof value);
 }
 
-const char* at(const void* vertices, uint32_t stride, uint32_t index) {
-    return static_cast<const char*>(vertices) + size_t{stride} * index;
-}
-
-char* at(void* vertices, uint32_t stride, uint32_t index) {
-    return static_cast<char*>(vertices) + size_t{stride} * index;
-}
-
 uint8_t packComponent(float value) {
     const int32_t packed = truncToInt((value + 1) * 127.5f);
     return static_cast<uint8_t>(std::clamp(packed, 0, 255));
@@ -104,13 +96,13 @@ public:
 class CStreamDescBump final : public NumberedStream {
 public:
     explicit CStreamDescBump(uint32_t channel) : NumberedStream(bumpKind, firstBump, channel) {}
-    uint32_t getSize() const override { return 24; }
+    uint32_t getSize() const override { return sizeof(BumpVertex); }
     uint32_t getSourceSize() const override { return 21; }
     uint32_t getRenderSize() const override { return 12; }
 
     bool isEqual(const void* a, const void* b) const override {
         static const float limit = std::cos(fiveDegrees);
-        const Vertex first = read<Vertex>(a), second = read<Vertex>(b);
+        const BumpVertex first = read<BumpVertex>(a), second = read<BumpVertex>(b);
         return isNear(first.uv, second.uv) && dot(first.tangent, second.tangent) > limit &&
                handednessOf(first) == handednessOf(second);
     }
@@ -118,7 +110,7 @@ public:
         const Source from = readSource(source);
         const CVector3 tangent = mirror ? -from.tangent : from.tangent;
         const uint8_t handedness = mirror ? (from.handedness ? 0 : 0xFF) : from.handedness;
-        write(vertex, Vertex{from.uv, tangent, packVector(tangent, handedness)});
+        write(vertex, BumpVertex{from.uv, tangent, packVector(tangent, handedness)});
     }
     void addToDeclaration(CVertexDeclarationDesc& declaration, uint16_t offset, UsageCounters& next) const override {
         declaration.addElement(offset, D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_TEXCOORD,
@@ -128,14 +120,14 @@ public:
     }
 
     // Files of the first form have the source's vertices.
-    void readData(CChunkReader& reader, void* vertices, uint32_t count, uint32_t stride) const override {
-        const bool hasPacked = reader.openChunk() != 0;
-        for (uint32_t i = 0; i < count; ++i) {
-            Vertex vertex;
+    void readData(CChunkReader& reader, void* vertices, uint32_t count) const override {
+        const bool isFirstForm = reader.openChunk() == 0;
+        if (!isFirstForm) reader.readBlock(vertices, sizeof(BumpVertex) * count);
+        for (uint32_t i = 0; isFirstForm && i < count; ++i) {
+            BumpVertex vertex;
             reader.readBlock(&vertex, sizeof vertex.uv + sizeof vertex.tangent);
-            vertex.packed =
-                hasPacked ? reader.readValue<D3DCOLOR>() : packVector(vertex.tangent, reader.readValue<uint8_t>());
-            write(at(vertices, stride, i), vertex);
+            vertex.packed = packVector(vertex.tangent, reader.readValue<uint8_t>());
+            write(static_cast<char*>(vertices) + sizeof vertex * i, vertex);
         }
         reader.closeChunk();
     }
@@ -143,19 +135,13 @@ public:
 protected:
     uint32_t chunkIdentifier() const override { return 1; }
     void writeRenderVertex(void* destination, const void* vertex) const override {
-        const Vertex from = read<Vertex>(vertex);
+        const BumpVertex from = read<BumpVertex>(vertex);
         write(destination, from.uv);
         write(static_cast<char*>(destination) + sizeof from.uv, from.packed);
     }
 
 private:
-    struct Vertex {
-        CVector2 uv;
-        CVector3 tangent;
-        D3DCOLOR packed;  // the tangent, with its handedness as alpha
-    };
-    static_assert(sizeof(Vertex) == 24);
-    static uint32_t handednessOf(const Vertex& vertex) { return vertex.packed >> 24; }
+    static uint32_t handednessOf(const BumpVertex& vertex) { return vertex.packed >> 24; }
 
     struct Source {
         CVector2 uv;
@@ -226,21 +212,22 @@ void CStreamDescriptor::writeRenderVertex(void* destination, const void* vertex)
     std::memcpy(destination, vertex, getSize());
 }
 
-void CStreamDescriptor::writeRenderData(void* destination, uint32_t destinationStride, const void* vertices,
-                                        uint32_t stride, uint32_t count) const {
-    for (uint32_t i = 0; i < count; ++i)
-        writeRenderVertex(at(destination, destinationStride, i), at(vertices, stride, i));
+void CStreamDescriptor::writeRenderData(void* destination, uint32_t stride, const void* vertices,
+                                        uint32_t count) const {
+    auto* to = static_cast<char*>(destination);
+    auto* from = static_cast<const char*>(vertices);
+    for (uint32_t i = 0; i < count; ++i, to += stride, from += getSize()) writeRenderVertex(to, from);
 }
 
-void CStreamDescriptor::readData(CChunkReader& reader, void* vertices, uint32_t count, uint32_t stride) const {
+void CStreamDescriptor::readData(CChunkReader& reader, void* vertices, uint32_t count) const {
     reader.openChunk();
-    for (uint32_t i = 0; i < count; ++i) reader.readBlock(at(vertices, stride, i), getSize());
+    reader.readBlock(vertices, size_t{count} * getSize());
     reader.closeChunk();
 }
 
-void CStreamDescriptor::writeData(CChunkWriter& writer, const void* vertices, uint32_t count, uint32_t stride) const {
+void CStreamDescriptor::writeData(CChunkWriter& writer, const void* vertices, uint32_t count) const {
     writer.beginChunk(chunkIdentifier());
-    for (uint32_t i = 0; i < count; ++i) writer.writeBlock(at(vertices, stride, i), getSize());
+    writer.writeBlock(vertices, size_t{count} * getSize());
     writer.endChunk();
 }
 

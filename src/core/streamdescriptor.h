@@ -47,17 +47,25 @@ public:
     virtual bool isEqual(const void* a, const void* b) const = 0;
     virtual void fromSource(void* vertex, const void* source, bool mirror) const;
     virtual void addToDeclaration(CVertexDeclarationDesc& declaration, uint16_t offset, UsageCounters& next) const = 0;
-    void writeRenderData(void* destination, uint32_t destinationStride, const void* vertices, uint32_t stride,
-                         uint32_t count) const;
+    // In memory, the values of a stream lie one behind the other; on the device, the streams of a vertex do.
+    void writeRenderData(void* destination, uint32_t stride, const void* vertices, uint32_t count) const;
 
     virtual void writeHeader(CChunkWriter& writer) const = 0;
-    virtual void readData(CChunkReader& reader, void* vertices, uint32_t count, uint32_t stride) const;
-    void writeData(CChunkWriter& writer, const void* vertices, uint32_t count, uint32_t stride) const;
+    virtual void readData(CChunkReader& reader, void* vertices, uint32_t count) const;
+    void writeData(CChunkWriter& writer, const void* vertices, uint32_t count) const;
 
 protected:
     virtual uint32_t chunkIdentifier() const { return 0; }
     virtual void writeRenderVertex(void* destination, const void* vertex) const;
 };
+
+// A vertex of a bump stream in memory.
+struct BumpVertex {
+    CVector2 uv;
+    CVector3 tangent;
+    D3DCOLOR packed;  // the tangent, with its handedness as alpha: 0, or 255 where the binormal is -(normal x tangent)
+};
+static_assert(sizeof(BumpVertex) == 24);
 
 // A unit vector as a colour: red x, green y, blue z. Alpha is free.
 D3DCOLOR packVector(const CVector3& vector, uint8_t alpha = 0);

@@ -31,6 +31,10 @@ uint32_t CChunkReader::remaining() {
     return ends_.empty() || ends_.back() < position ? 0 : ends_.back() - position;
 }
 
+void CChunkReader::requireRemaining(uint64_t size) {
+    if (size > remaining()) throw read_error();
+}
+
 size_t CChunkReader::readAvailable(void* buffer, size_t size) {
     const size_t count = std::min<size_t>(size, remaining());
     readBlock(buffer, count);

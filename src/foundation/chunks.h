@@ -20,6 +20,20 @@ public:
 
     // Bytes between the position and the end of the innermost chunk.
     uint32_t remaining();
+    void requireRemaining(uint64_t size);  // throws read_error when there are fewer
+
+    // As in BinaryReader, but what would reach out of the chunk is a read_error.
+    template <PlainValue T>
+    std::vector<T> readArray(uint32_t count) {
+        requireRemaining(uint64_t{count} * sizeof(T));
+        return CStreamReader::readArray<T>(count);
+    }
+    using CStreamReader::readString;
+    std::string readString() {
+        const uint32_t length = readStreamCount();
+        requireRemaining(length);
+        return CStreamReader::readString(length);
+    }
 
     // Ends with the innermost chunk, which thus looks like a whole stream to whoever reads it this way. Single values
     // are not held back.

@@ -62,7 +62,7 @@ CABTree CABTree::read(CChunkReader& reader) {
     reader.closeChunk();
 
     reader.openChunk();
-    if (reader.remaining() / 21 < nodeCount) throw read_error();
+    reader.requireRemaining(uint64_t{nodeCount} * 21);
     for (uint32_t i = 0; i < nodeCount; ++i) {
         ABTreeNode& node = tree.nodes.emplace_back();
         node.axis = reader.readValue<uint8_t>();
@@ -75,7 +75,6 @@ CABTree CABTree::read(CChunkReader& reader) {
 
     reader.openChunk();
     static_assert(sizeof(Leaf) == 28);
-    if (reader.remaining() / sizeof(Leaf) < leafCount) throw read_error();
     tree.leaves = reader.readArray<Leaf>(leafCount);
     reader.closeChunk();
 

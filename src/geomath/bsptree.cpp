@@ -26,17 +26,13 @@ CBSPTree loadBspTree(CChunkReader& reader) {
     reader.openChunk();
     const auto nodeCount = reader.readValue<uint32_t>();
     const auto leafCount = reader.readValue<uint32_t>();
-    if (uint64_t{nodeCount} * sizeof(StoredNode) + uint64_t{leafCount} * sizeof(uint32_t) > reader.remaining()) {
-        throw read_error();
-    }
+    reader.requireRemaining(uint64_t{nodeCount} * sizeof(StoredNode) + uint64_t{leafCount} * sizeof(uint32_t));
     CBSPTree tree;
     for (const auto& [plane, front, back] : reader.readArray<StoredNode>(nodeCount)) {
         tree.nodes.push_back({{{plane[0], plane[1], plane[2]}, plane[3]}, front, back});
     }
     for (uint32_t i = 0; i < leafCount; ++i) {
-        const auto planeCount = reader.readValue<uint32_t>();
-        if (reader.remaining() / sizeof(CPlane3D) < planeCount) throw read_error();
-        tree.leaves.push_back(reader.readArray<CPlane3D>(planeCount));
+        tree.leaves.push_back(reader.readArray<CPlane3D>(reader.readValue<uint32_t>()));
     }
     reader.closeChunk();
     checkStoredTree(tree);

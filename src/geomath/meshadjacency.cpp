@@ -1,6 +1,7 @@
 #include "geomath/meshadjacency.h"
 
 #include <algorithm>
+#include <numeric>
 #include <stdexcept>
 #include <tuple>
 
@@ -25,6 +26,10 @@ std::vector<Side> sortedSides(std::span<const uint32_t> indices) {
     return sides;
 }
 
+[[noreturn]] void throwNotTwoManifold() {
+    throw std::runtime_error("mesh is not 2-manifold");
+}
+
 }  // namespace
 
 CMeshAdjacency buildMeshAdjacency(std::span<const uint32_t> indices) {
@@ -36,7 +41,7 @@ CMeshAdjacency buildMeshAdjacency(std::span<const uint32_t> indices) {
         }
         MeshAdjacencyEdge& edge = mesh.edges.back();
         uint32_t& triangle = side.backward ? edge.backwardTriangle : edge.forwardTriangle;
-        if (triangle != MeshAdjacencyEdge::none) throw std::runtime_error("mesh is not 2-manifold");
+        if (triangle != MeshAdjacencyEdge::none) throwNotTwoManifold();
         triangle = side.corner / 3;
         mesh.triangles[triangle].edges[side.corner % 3] = static_cast<uint32_t>(mesh.edges.size() - 1);
     }
@@ -61,4 +66,23 @@ CMeshAdjacency buildMeshAdjacency(std::span<const uint32_t> indices, std::span<c
         chosen.insert(chosen.end(), corners.begin(), corners.end());
     }
     return buildMeshAdjacency(chosen);
+}
+
+void requireTwoManifold(std::span<const uint32_t> indices) {
+    if (indices.empty()) return;
+    // For each vertex, where the sides lead that start there. They lie one vertex behind the other; `ends` runs over
+    // them while they are filled in.
+    std::vector<uint32_t> ends(size_t{std::ranges::max(indices)} + 2), targets(indices.size());
+    for (const uint32_t vertex : indices) ++ends[vertex + 1];
+    std::partial_sum(ends.begin(), ends.end(), ends.begin());
+    for (size_t corner = 0; corner < indices.size(); ++corner)
+        targets[ends[indices[corner]]++] = indices[corner % 3 == 2 ? corner - 2 : corner + 1];
+
+    auto first = targets.begin();
+    for (size_t vertex = 0; vertex + 1 < ends.size(); ++vertex) {
+        const auto last = targets.begin() + ends[vertex];
+        std::sort(first, last);
+        if (std::adjacent_find(first, last) != last) throwNotTwoManifold();
+        first = last;
+    }
 }

@@ -34,3 +34,6 @@ CMeshAdjacency buildMeshAdjacency(std::span<const uint32_t> indices);
 
 // Of some of the faces; they are the triangles, in the order given.
 CMeshAdjacency buildMeshAdjacency(std::span<const uint32_t> indices, std::span<const uint32_t> faces);
+
+// Throws as `buildMeshAdjacency` does, for who wants to know no more.
+void requireTwoManifold(std::span<const uint32_t> indices);

@@ -107,3 +107,23 @@ float sqDistRaySegment(const CRay3D& ray, const CSegment3D& segment, float* rayD
     if (rayDistance) *rayDistance = s0;
     return std::abs(squared);
 }
+
+bool intersectRayMeshFirst(const CRay3D& ray, const CVector3 triangle[3], bool edges, float& distance) {
+    if (!edges) return intersectRayTriangleDist(ray, triangle, distance);
+    if (dot(ray.direction, cross(triangle[1] - triangle[0], triangle[2] - triangle[0])) > 0) return false;
+
+    constexpr float reach = 0.007f;  // beside the edge, for each unit of distance
+    const float unit = length(ray.direction);
+    const CRay3D unitRay = {ray.origin, ray.direction / unit};
+    float nearest = std::numeric_limits<float>::infinity();
+    for (int i = 0; i < 3; ++i) {
+        const CVector3 &from = triangle[i], edge = triangle[(i + 1) % 3] - from;
+        const float size = length(edge);
+        float along = 0;
+        const float squared = sqDistRaySegment(unitRay, {from + edge * 0.5f, edge / size, size / 2}, &along);
+        if (squared < reach * reach * along * along) nearest = std::min(nearest, along);
+    }
+    if (nearest == std::numeric_limits<float>::infinity()) return false;
+    distance = nearest / unit;
+    return true;
+}

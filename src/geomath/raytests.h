@@ -22,3 +22,7 @@ bool testRayAabb(const CRay3D& ray, const CAabb3D& box);
 // The squared distance between a ray with a unit direction and a segment. `rayDistance`, which may be null, receives
 // how far along the ray it is nearest.
 float sqDistRaySegment(const CRay3D& ray, const CSegment3D& segment, float* rayDistance = nullptr);
+
+// A triangle of a mesh as people pick it: the face from its front, or with `edges` those of its edges that the ray
+// passes closely, for meshes that are drawn as wires.
+bool intersectRayMeshFirst(const CRay3D& ray, const CVector3 triangle[3], bool edges, float& distance);

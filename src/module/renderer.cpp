@@ -151,7 +151,7 @@ bool CRenderer::importPrefabBAnim(IWOStream*, IReadStream*, IMissingTextureCallb
 bool CRenderer::importPrefabPrimitive(IWOStream*, IReadStream*, IErrorSink* sink) { return absent(core_, prefabs, sink) != nullptr; }
 
 constexpr const char* geometry = "geometry is";
-IImportSystem* CRenderer::getImportSystem() { return absent(core_, geometry); }
+IImportSystem* CRenderer::getImportSystem() { return &geometry_.importSystem(); }
 IGeometryStatic* CRenderer::createGeometryStatic(IReadStream*, IMissingTextureCallback*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
 IGeometryStatic* CRenderer::loadGeometryStatic(IReadStream*, IXmlReaderNode*, uint32_t, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
 IGeometryLevel* CRenderer::createGeometryLevel(IReadStream*, IMissingTextureCallback*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "effects/effects.h"
+#include "geometry/geometry.h"
 #include "lighting/lighting.h"
 #include "overlay/overlay.h"
 #include "scene/scenes.h"
@@ -153,6 +154,7 @@ private:
     Lighting lighting_;
     Effects effects_{core_, shaders_, textures_};
     Scenes scenes_{effects_};
+    Geometry geometry_;
 };
 
 }  // namespace renderer

@@ -76,11 +76,11 @@ TEST(VertexStreams, ReadBumpVerticesOfBothFileForms) {
             writer.writeBlock(source, sizeof source);
             writer.endChunk();
         } else {
-            bump->writeData(writer, vertex, 1, 24);
+            bump->writeData(writer, vertex, 1);
         }
         CMemoryReadStream in(out.bytes);
         CChunkReader reader(in);
-        bump->readData(reader, loaded, 1, 24);
+        bump->readData(reader, loaded, 1);
         EXPECT_EQ(std::memcmp(loaded, vertex, 24), 0) << (oldForm ? "old" : "new");
     }
 }

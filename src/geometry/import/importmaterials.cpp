@@ -1,0 +1,107 @@
+#include "geometry/import/importmaterials.h"
+
+#include "foundation/chunks.h"
+#include "geometry/import/reordering.h"
+
+namespace renderer {
+
+CGeomMaterialLMap::CGeomMaterialLMap(CChunkReader& reader) : CMaterial(reader) {
+    light.read(reader, mesh().vertexCount());
+    readTexture(reader);
+}
+
+void CGeomMaterialLMap::write(CChunkWriter& writer) const {
+    CMaterial::write(writer);
+    light.write(writer, mesh().vertexCount());
+    writeTexture(writer);
+}
+
+void CGeomMaterialLMap::remapVertices(std::span<const uint32_t> newToOld) {
+    CMaterial::remapVertices(newToOld);
+    light.remapVertices(newToOld);
+}
+
+bool CGeomMaterialLMap::sameVertex(uint32_t a, uint32_t b) const {
+    return CMaterial::sameVertex(a, b) && light.sameVertex(a, b);
+}
+
+CGeomMaterialStatic::CGeomMaterialStatic(CChunkReader& reader) : CGeomMaterialLMap(reader) {
+    reader.openChunk();
+    atlasGroup = reader.readValue<int32_t>();
+    reader.closeChunk();
+}
+
+void CGeomMaterialStatic::write(CChunkWriter& writer) const {
+    CGeomMaterialLMap::write(writer);
+    writer.beginChunk(0);
+    writer.writeValue<int32_t>(atlasGroup);
+    writer.endChunk();
+}
+
+CGeomMaterialABTPrefab::CGeomMaterialABTPrefab(CChunkReader& reader) : CMaterial(reader) {
+    readTexture(reader);
+}
+
+void CGeomMaterialABTPrefab::write(CChunkWriter& writer) const {
+    CMaterial::write(writer);
+    writeTexture(writer);
+}
+
+void CGeomMaterialABTPrefab::remapVertices(std::span<const uint32_t> newToOld) {
+    CMaterial::remapVertices(newToOld);
+    for (CoordSet& set : coordSets) followVertices(set.coords, newToOld);
+}
+
+void CGeomMaterialABTPrefab::reorderFaces(uint32_t first, std::span<const uint32_t> newToOld) {
+    CMaterial::reorderFaces(first, newToOld);
+    for (CoordSet& set : coordSets) followFaces(set.charts, first, newToOld);
+}
+
+bool CGeomMaterialABTPrefab::sameVertex(uint32_t a, uint32_t b) const {
+    return CMaterial::sameVertex(a, b) &&
+           std::ranges::all_of(coordSets, [&](const CoordSet& set) { return set.coords[a] == set.coords[b]; });
+}
+
+// One chunk: the number of sets, for each its type, two floats for each vertex, and the chart of each face.
+void CGeomMaterialABTPrefab::writeCoordSets(CChunkWriter& writer) const {
+    writer.beginChunk(0);
+    writer.writeValue<uint32_t>(static_cast<uint32_t>(coordSets.size()));
+    for (const CoordSet& set : coordSets) {
+        writeLightmapType(writer, set.type);
+        writer.writeArray(set.coords);
+        writer.writeArray(set.charts);
+    }
+    writer.endChunk();
+}
+
+void CGeomMaterialABTPrefab::readCoordSets(CChunkReader& reader) {
+    coordSets.clear();
+    reader.openChunk();
+    for (auto left = reader.readValue<uint32_t>(); left > 0; --left) {
+        CoordSet& set = coordSets.emplace_back();
+        set.type = readLightmapType(reader);
+        set.coords = reader.readArray<CVector2>(mesh().vertexCount());
+        set.charts = reader.readArray<uint32_t>(mesh().faceCount());
+    }
+    reader.closeChunk();
+}
+
+CGeomMaterialBAnim::CGeomMaterialBAnim(CChunkReader& reader) : CMaterial(reader) {
+    reader.openChunk();
+    influences = reader.readArray<Influence>(mesh().vertexCount());
+    reader.closeChunk();
+}
+
+void CGeomMaterialBAnim::write(CChunkWriter& writer) const {
+    CMaterial::write(writer);
+    writer.beginChunk(0);
+    writer.writeArray(influences);
+    writer.endChunk();
+}
+
+void CGeomMaterialBAnim::remapVertices(std::span<const uint32_t> newToOld) {
+    CMaterial::remapVertices(newToOld);
+    followVertices(influences, newToOld);
+}
+
+}  // namespace renderer

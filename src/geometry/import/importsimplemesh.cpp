@@ -1,0 +1,90 @@
+#include "geometry/import/importsimplemesh.h"
+
+#include "foundation/math.h"
+#include "geometry/vertexsearch.h"
+
+namespace renderer {
+
+namespace {
+
+// Vertices are the same when all of this is.
+struct Corner {
+    uint32_t position;
+    CVector2 uv;
+    bool operator==(const Corner&) const = default;
+};
+
+uint32_t hashOfCorner(const Corner& corner) {
+    return hashOf(CVector3{corner.uv.x, corner.uv.y, static_cast<float>(corner.position)});
+}
+
+class SimpleMeshImporter {
+public:
+    explicit SimpleMeshImporter(const CGenFileNode& root) : transform_(readTransform(root)) {
+        description_ = &requireNode(root, "Mesh", "invalid mesh data");
+        const CGenFileNode& vertices = requireNode(*description_, "Vertices", "no vertex positions found");
+        const CGenFileNode& faces = requireNode(*description_, "Faces", "no face indices found");
+        constexpr const char* noCoords = "no texture coordinates found";
+        const CGenFileNode& coords = requireNode(requireNode(*description_, "Coords", noCoords), "Diffuse", noCoords);
+
+        const CMatrix matrix = transform_.matrix();
+        positions_ =
+            readPositions(vertices, "invalid vertex #", [&](const CVector3& p) { return transformPoint(p, matrix); });
+        for (uint32_t face = 0; face < faces.getCount(); ++face) {
+            constexpr const char* fault = "invalid face #";
+            // The first entry of the coordinates is not for a face.
+            readFace(requireNode(faces, face, fault, face), requireNode(coords, face + 1, fault, face), face);
+        }
+    }
+
+    ImportedSimpleMesh finish() {
+        return {std::move(mesh_), std::move(distinct_), transform_.rotation, transform_.translation, description_};
+    }
+
+private:
+    void readFace(const CGenFileNode& indices, const CGenFileNode& coords, uint32_t face) {
+        TexturedMesh::Face& result = mesh_.faces.emplace_back();
+        for (int32_t k = 0; k < 3; ++k) {
+            int32_t position;
+            Corner corner;
+            if (!indices.getInt(k, position) || static_cast<uint32_t>(position) >= positions_.size() ||
+                !coords.getVector2(k, corner.uv))
+                throw CImportMeshError(numbered("invalid face #", face) + " data");
+            corner.position = static_cast<uint32_t>(position);
+            result[k] = static_cast<uint16_t>(findOrAdd(corner));
+        }
+    }
+
+    uint32_t findOrAdd(const Corner& corner) {
+        const uint32_t vertex =
+            vertexSearch_.findOrAdd(hashOfCorner(corner), [&](uint32_t other) { return corners_[other] == corner; });
+        if (vertex < corners_.size()) return vertex;
+        if (vertex > std::numeric_limits<uint16_t>::max())
+            throw CImportMeshError("too many vertices: a simple mesh can have 65536");
+
+        const CVector3& position = positions_[corner.position];
+        corners_.push_back(corner);
+        mesh_.vertices.push_back({position, corner.uv});
+        const uint32_t place =
+            positionSearch_.findOrAdd(hashOf(position), [&](uint32_t other) { return distinct_[other] == position; });
+        if (place == distinct_.size()) distinct_.push_back(position);
+        return vertex;
+    }
+
+    MeshTransform transform_;
+    const CGenFileNode* description_;
+    std::vector<CVector3> positions_;  // of the description
+
+    VertexSearch vertexSearch_{1 << 16}, positionSearch_{1 << 16};
+    std::vector<Corner> corners_;  // behind the vertices of the mesh
+    std::vector<CVector3> distinct_;
+    TexturedMesh mesh_;
+};
+
+}  // namespace
+
+ImportedSimpleMesh importSimpleMesh(const CGenFileNode& root) {
+    return SimpleMeshImporter(root).finish();
+}
+
+}  // namespace renderer
