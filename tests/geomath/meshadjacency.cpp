@@ -55,12 +55,18 @@ TEST(MeshAdjacency, TakesOddMeshes) {
 
 TEST(MeshAdjacency, RefusesEdgesUsedTwiceInOneDirection) {
     const Numbers cases[] = {{0, 1, 2, 0, 1, 3}, {0, 1, 2, 1, 0, 3, 4, 0, 1}, {0, 1, 2, 0, 1, 2}};
-    for (const Numbers& indices : cases) {
+    const auto expectRefusal = [](const Numbers& indices, auto&& check) {
         try {
-            buildMeshAdjacency(indices);
+            check(indices);
             ADD_FAILURE() << indices.size();
         } catch (const std::exception& e) {
             EXPECT_STREQ(e.what(), "mesh is not 2-manifold");
         }
+    };
+    for (const Numbers& indices : cases) {
+        expectRefusal(indices, [](const Numbers& mesh) { buildMeshAdjacency(mesh); });
+        expectRefusal(indices, [](const Numbers& mesh) { requireTwoManifold(mesh); });
     }
+    for (const Numbers& sound : {Numbers{}, Numbers{0, 1, 2, 2, 1, 3}, Numbers{5, 6, 7}, Numbers{4, 4, 7}})
+        requireTwoManifold(sound);
 }

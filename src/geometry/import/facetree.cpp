@@ -11,7 +11,7 @@ FaceTree buildFaceTree(CGeomImportData& data) {
     bounds.reserve(offsets.back());
     materialOf.reserve(offsets.back());
     for (uint32_t material = 0; material < data.materials.size(); ++material) {
-        const ImportMesh& mesh = data.materials[material]->mesh();
+        const MaterialMesh& mesh = data.materials[material]->mesh();
         for (const Face& face : mesh.faces) {
             const CVector3 &a = mesh.positions[face[0]], &b = mesh.positions[face[1]], &c = mesh.positions[face[2]];
             bounds.push_back({minimum(minimum(a, b), c), maximum(maximum(a, b), c)});

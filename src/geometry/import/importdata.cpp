@@ -25,7 +25,7 @@ std::span<const uint32_t> indicesOf(std::span<const Face> faces) {
     return {faces.data()->data(), faces.size() * 3};
 }
 
-std::array<CVector3, 3> cornersOf(const ImportMesh& mesh, const Face& face) {
+std::array<CVector3, 3> cornersOf(const MaterialMesh& mesh, const Face& face) {
     return {mesh.positions[face[0]], mesh.positions[face[1]], mesh.positions[face[2]]};
 }
 
@@ -86,7 +86,7 @@ std::unique_ptr<CSimpleMesh> CGeomImportData::createSimpleMesh(std::span<const u
     std::vector<uint32_t> ids, indices, faceCounts;
     for (const uint32_t index : chosen) {
         if (index >= materials.size()) return nullptr;
-        const ImportMesh& mesh = materials[index]->mesh();
+        const MaterialMesh& mesh = materials[index]->mesh();
         std::vector<uint32_t> places(mesh.vertexCount(), none);
         for (const uint32_t vertex : indicesOf(mesh.faces)) {
             if (places[vertex] == none) {
@@ -292,7 +292,7 @@ std::unique_ptr<CMaterial> CMaterial::importStreams(const IStreamImport::Source&
     }
 
     std::unique_ptr<CMaterial> result = clone();
-    ImportMesh& mesh = result->mesh_;
+    MaterialMesh& mesh = result->mesh_;
     mesh.elements.clear();
     result->clearBakedLight();
     result->remapVertices(newToOld);

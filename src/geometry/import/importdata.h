@@ -29,7 +29,7 @@ struct VertexElement {
     std::vector<uint8_t> values;  // of all vertices, one behind the other
 };
 
-struct ImportMesh {
+struct MaterialMesh {
     uint32_t vertexCount() const { return static_cast<uint32_t>(positions.size()); }
     uint32_t faceCount() const { return static_cast<uint32_t>(faces.size()); }
 
@@ -73,14 +73,14 @@ class CGeomImportData::CMaterial {
 public:
     static constexpr uint32_t maxVertexCount = 0x10000;  // on the device: its indices have 16 bits
 
-    explicit CMaterial(ImportMesh mesh) : mesh_(std::move(mesh)) {}
+    explicit CMaterial(MaterialMesh mesh) : mesh_(std::move(mesh)) {}
     explicit CMaterial(CChunkReader& reader);
     virtual ~CMaterial() = default;
     // To try something on: who may fail changes a copy and puts it in the place of the original in the end.
     virtual std::unique_ptr<CMaterial> clone() const = 0;
     virtual void write(CChunkWriter& writer) const;
 
-    const ImportMesh& mesh() const { return mesh_; }
+    const MaterialMesh& mesh() const { return mesh_; }
     // The values of an element by its type, as the descriptor has them in memory: CVector3 for normals, CVector2,
     // BumpVertex, D3DCOLOR. Empty when the vertices don't have it.
     template <typename T>
@@ -124,7 +124,7 @@ protected:
 private:
     const VertexElement* findElementOfType(uint32_t type) const;
 
-    ImportMesh mesh_;
+    MaterialMesh mesh_;
 };
 
 // A vertex, as conversions of baked light ask for it.
@@ -151,7 +151,7 @@ public:
             materials.push_back(std::make_unique<Material>(reader));
     }
 
-    void add(ImportMesh mesh) { materials.push_back(std::make_unique<Material>(std::move(mesh))); }
+    void add(MaterialMesh mesh) { materials.push_back(std::make_unique<Material>(std::move(mesh))); }
     Material& operator[](uint32_t index) const { return static_cast<Material&>(*materials[index]); }
 };
 

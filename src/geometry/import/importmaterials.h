@@ -10,7 +10,7 @@ namespace renderer {
 // With baked light.
 class CGeomMaterialLMap : public CGeomImportData::CMaterial {
 public:
-    explicit CGeomMaterialLMap(ImportMesh mesh) : CMaterial(std::move(mesh)) {}
+    explicit CGeomMaterialLMap(MaterialMesh mesh) : CMaterial(std::move(mesh)) {}
     explicit CGeomMaterialLMap(CChunkReader& reader);
 
     std::unique_ptr<CMaterial> clone() const override { return std::make_unique<CGeomMaterialLMap>(*this); }
@@ -30,7 +30,7 @@ class CGeomMaterialStatic final : public CGeomMaterialLMap {
 public:
     static constexpr int32_t noGroup = -1;  // light is kept at the vertices
 
-    explicit CGeomMaterialStatic(ImportMesh mesh) : CGeomMaterialLMap(std::move(mesh)) {}
+    explicit CGeomMaterialStatic(MaterialMesh mesh) : CGeomMaterialLMap(std::move(mesh)) {}
     explicit CGeomMaterialStatic(CChunkReader& reader);
 
     std::unique_ptr<CMaterial> clone() const override { return std::make_unique<CGeomMaterialStatic>(*this); }
@@ -49,7 +49,7 @@ public:
         std::vector<uint32_t> charts;  // for each face
     };
 
-    explicit CGeomMaterialABTPrefab(ImportMesh mesh) : CMaterial(std::move(mesh)) {}
+    explicit CGeomMaterialABTPrefab(MaterialMesh mesh) : CMaterial(std::move(mesh)) {}
     explicit CGeomMaterialABTPrefab(CChunkReader& reader);
 
     std::unique_ptr<CMaterial> clone() const override { return std::make_unique<CGeomMaterialABTPrefab>(*this); }
@@ -76,7 +76,8 @@ public:
     };
     static_assert(sizeof(Influence) == 8);
 
-    explicit CGeomMaterialBAnim(ImportMesh mesh) : CMaterial(std::move(mesh)), influences(this->mesh().vertexCount()) {}
+    explicit CGeomMaterialBAnim(MaterialMesh mesh)
+        : CMaterial(std::move(mesh)), influences(this->mesh().vertexCount()) {}
     explicit CGeomMaterialBAnim(CChunkReader& reader);
 
     std::unique_ptr<CMaterial> clone() const override { return std::make_unique<CGeomMaterialBAnim>(*this); }

@@ -9,7 +9,7 @@ namespace renderer {
 struct ImportedMaterial {
     std::string name;
     uint64_t diffuseTexture = 0;  // of the library; 0 for none, or for one that it does not know
-    ImportMesh mesh;              // each corner of each face has a vertex of its own
+    MaterialMesh mesh;            // each corner of each face has a vertex of its own
 };
 
 // What a description of a mesh says. All errors are a CImportMeshError.
