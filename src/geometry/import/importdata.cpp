@@ -29,6 +29,11 @@ std::array<CVector3, 3> cornersOf(const MaterialMesh& mesh, const Face& face) {
     return {mesh.positions[face[0]], mesh.positions[face[1]], mesh.positions[face[2]]};
 }
 
+bool isEqual(const VertexElement& element, uint32_t a, uint32_t b) {
+    const size_t size = element.descriptor->getSize();
+    return element.descriptor->isEqual(&element.values[a * size], &element.values[b * size]);
+}
+
 // Calls `visit` with the three positions of each face of all materials, until it returns true; tells whether it did.
 bool anyFace(const CGeomImportData& data, auto&& visit) {
     return std::ranges::any_of(data.materials, [&](const auto& material) {
@@ -202,7 +207,7 @@ void CMaterial::write(CChunkWriter& writer) const {
     writer.endChunk();
 }
 
-const VertexElement* CMaterial::findElementOfType(uint32_t type) const {
+const VertexElement* CMaterial::findElement(uint32_t type) const {
     const auto found =
         std::ranges::find(mesh_.elements, type, [](const VertexElement& e) { return e.descriptor->getId(); });
     return found == mesh_.elements.end() ? nullptr : &*found;
@@ -309,6 +314,23 @@ std::unique_ptr<CMaterial> CMaterial::importStreams(const IStreamImport::Source&
     return mesh.vertexCount() <= maxVertexCount ? std::move(result) : nullptr;
 }
 
+CMaterial::VertexGroups CMaterial::groupVertices() const {
+    const VertexElement* const surfaces[] = {findElement(0), findElement(CStreamDescriptor::firstBump)};
+    const auto isSameSurface = [&](uint32_t a, uint32_t b) {
+        return mesh_.positionIds[a] == mesh_.positionIds[b] &&
+               std::ranges::all_of(surfaces, [&](const VertexElement* e) { return !e || isEqual(*e, a, b); });
+    };
+    VertexSearch search(mesh_.vertexCount());
+    VertexGroups groups;
+    for (uint32_t vertex = 0; vertex < mesh_.vertexCount(); ++vertex) {
+        groups.groupOf.push_back(search.findOrAdd(hashOf(mesh_.positionIds[vertex]), [&](uint32_t group) {
+            return isSameSurface(groups.first[group], vertex);
+        }));
+        if (groups.groupOf.back() == groups.first.size()) groups.first.push_back(vertex);
+    }
+    return groups;
+}
+
 void CMaterial::remapVertices(std::span<const uint32_t> newToOld) {
     followVertices(mesh_.positions, newToOld);
     followVertices(mesh_.positionIds, newToOld);
@@ -326,11 +348,8 @@ void CMaterial::reorderFaces(uint32_t first, std::span<const uint32_t> newToOld)
 }
 
 bool CMaterial::sameVertex(uint32_t a, uint32_t b) const {
-    const auto isEqual = [&](const VertexElement& element) {
-        const size_t size = element.descriptor->getSize();
-        return element.descriptor->isEqual(&element.values[a * size], &element.values[b * size]);
-    };
-    return mesh_.positionIds[a] == mesh_.positionIds[b] && std::ranges::all_of(mesh_.elements, isEqual);
+    return mesh_.positionIds[a] == mesh_.positionIds[b] &&
+           std::ranges::all_of(mesh_.elements, [&](const VertexElement& element) { return isEqual(element, a, b); });
 }
 
 bool CMaterial::getTexture(CTextureLibrary& library, std::shared_ptr<const CTextureData>& data) const {
@@ -359,18 +378,18 @@ void CMaterial::readTexture(CChunkReader& reader) {
 // Vertices for baked light
 
 CVector3 CVertexInfo::getNormal() const {
-    const auto normals = material_.findElement<CVector3>(0);
+    const auto normals = material_.findValues<CVector3>(0);
     return normals.empty() ? CVector3{0, 1, 0} : normals[vertex_];
 }
 
 CVector3 CVertexInfo::getTangent(uint32_t stream) const {
-    const auto bumps = material_.findElement<BumpVertex>(CStreamDescriptor::firstBump + stream);
+    const auto bumps = material_.findValues<BumpVertex>(CStreamDescriptor::firstBump + stream);
     return bumps.empty() ? getNormal() : bumps[vertex_].tangent;
 }
 
 CVector3 CVertexInfo::getBinormal(uint32_t stream) const {
-    const auto bumps = material_.findElement<BumpVertex>(CStreamDescriptor::firstBump + stream);
-    if (bumps.empty() || material_.findElement<CVector3>(0).empty()) return getNormal();
+    const auto bumps = material_.findValues<BumpVertex>(CStreamDescriptor::firstBump + stream);
+    if (bumps.empty() || material_.findValues<CVector3>(0).empty()) return getNormal();
     const CVector3 binormal = cross(getNormal(), bumps[vertex_].tangent);
     return bumps[vertex_].packed >> 24 ? -binormal : binormal;
 }

@@ -29,6 +29,13 @@ struct VertexElement {
     std::vector<uint8_t> values;  // of all vertices, one behind the other
 };
 
+// What vertices have on the device behind the streams that an effect reads, whichever it is.
+struct VertexTail {
+    uint32_t size = 0;                        // bytes for each vertex
+    std::vector<D3DVERTEXELEMENT9> elements;  // their offsets count from the start of the tail
+    std::vector<uint8_t> values;
+};
+
 struct MaterialMesh {
     uint32_t vertexCount() const { return static_cast<uint32_t>(positions.size()); }
     uint32_t faceCount() const { return static_cast<uint32_t>(faces.size()); }
@@ -81,10 +88,10 @@ public:
     virtual void write(CChunkWriter& writer) const;
 
     const MaterialMesh& mesh() const { return mesh_; }
-    // The values of an element by its type, as the descriptor has them in memory: CVector3 for normals, CVector2,
-    // BumpVertex, D3DCOLOR. Empty when the vertices don't have it.
+    const VertexElement* findElement(uint32_t type) const;  // null when the vertices don't have it
+    // Its values, as the descriptor has them in memory: CVector3 for normals, CVector2, BumpVertex, D3DCOLOR.
     template <typename T>
-    std::span<const T> findElement(uint32_t type) const;
+    std::span<const T> findValues(uint32_t type) const;
     float getSurfaceArea() const;
 
     // Vertices that agree in all they have become one.
@@ -107,6 +114,14 @@ public:
     virtual void clearLightmapCoords() {}  // baked light at the vertices stays
     virtual void clearBakedLight() {}      // all of it
     virtual uint32_t getExtraDataSize() const { return 0; }
+    virtual VertexTail getVertexTail() const { return {}; }
+
+    // Vertices in the same place with the same normals: they get the same light when it is kept at the vertices.
+    struct VertexGroups {
+        std::vector<uint32_t> first;    // vertex of each group
+        std::vector<uint32_t> groupOf;  // each vertex
+    };
+    VertexGroups groupVertices() const;
 
     // How opaque the surface is for light: the alpha of a texture of the library, or without one what the effect says,
     // times the factor.
@@ -122,8 +137,6 @@ protected:
     void readTexture(CChunkReader& reader);
 
 private:
-    const VertexElement* findElementOfType(uint32_t type) const;
-
     MaterialMesh mesh_;
 };
 
@@ -156,8 +169,8 @@ public:
 };
 
 template <typename T>
-std::span<const T> CGeomImportData::CMaterial::findElement(uint32_t type) const {
-    const VertexElement* const element = findElementOfType(type);
+std::span<const T> CGeomImportData::CMaterial::findValues(uint32_t type) const {
+    const VertexElement* const element = findElement(type);
     if (!element) return {};
     return {reinterpret_cast<const T*>(element->values.data()), mesh_.positions.size()};
 }

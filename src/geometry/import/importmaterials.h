@@ -83,6 +83,7 @@ public:
     std::unique_ptr<CMaterial> clone() const override { return std::make_unique<CGeomMaterialBAnim>(*this); }
     void write(CChunkWriter& writer) const override;
     void remapVertices(std::span<const uint32_t> newToOld) override;
+    VertexTail getVertexTail() const override;
 
     std::vector<Influence> influences;  // of each vertex
 };

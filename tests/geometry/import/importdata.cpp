@@ -97,8 +97,8 @@ void expectInPlace(const CGeomImportData::CMaterial& material, const char* after
     const auto* const lit = dynamic_cast<const CGeomMaterialStatic*>(&material);
     const auto* const rigid = dynamic_cast<const CGeomMaterialABTPrefab*>(&material);
     const auto* const skinned = dynamic_cast<const CGeomMaterialBAnim*>(&material);
-    const auto coords = material.findElement<CVector2>(uv);
-    const auto colors = material.findElement<D3DCOLOR>(color);
+    const auto coords = material.findValues<CVector2>(uv);
+    const auto colors = material.findValues<D3DCOLOR>(color);
     const int width = static_cast<int>(std::lround(std::sqrt(mesh.faces.size() / 2.0))) + 1;
     int wrong = 0;
     for (uint32_t i = 0; i < mesh.vertexCount(); ++i) {
@@ -153,7 +153,7 @@ TEST(ImportMaterial, KeepsEverythingInItsPlace) {
         expectInPlace(*material, "split");
         material->removeElement(1);
         EXPECT_EQ(mesh.vertexCount(), 21u * 21);
-        EXPECT_TRUE(material->findElement<CVector2>(uv).empty());
+        EXPECT_TRUE(material->findValues<CVector2>(uv).empty());
         expectInPlace(*material, "remove");
         const auto copy = material->clone();
         copy->splitVertices();
@@ -252,10 +252,10 @@ TEST(ImportMaterial, TakesStreamsOfTheHost) {
     EXPECT_EQ(imported->getExtraDataSize(), 0u) << "light that was baked for other vertices";
     const auto& mesh = imported->mesh();
     EXPECT_EQ(mesh.positionIds[mesh.faces[0][0]], 1u) << "flipped";
-    const auto second = imported->findElement<CVector2>(uv + 1), sphere = imported->findElement<CVector2>(uv);
+    const auto second = imported->findValues<CVector2>(uv + 1), sphere = imported->findValues<CVector2>(uv);
     for (uint32_t i = 0; i < 4; ++i) {
         EXPECT_EQ(second[i].x, static_cast<float>(mesh.positionIds[i]));
-        EXPECT_EQ(imported->findElement<CVector3>(normal)[i], (CVector3{0, -1, 0}));
+        EXPECT_EQ(imported->findValues<CVector3>(normal)[i], (CVector3{0, -1, 0}));
         const CVector3& position = mesh.positions[i];
         if (position == CVector3{0, 0, 0}) continue;
         EXPECT_FLOAT_EQ(sphere[i].x, std::asin(position.z / length(position)));
@@ -318,7 +318,7 @@ TEST(ImportMaterial, ReadsOldFiles) {
     chunk([&] { writer.writeBool(true), writer.writeValue<uint64_t>(5); });
     const auto material = load<CGeomMaterialLMap>(out.bytes);
     EXPECT_EQ(material.mesh().positionIds, std::vector<uint32_t>(1, 9));
-    EXPECT_EQ(material.findElement<CVector3>(normal)[0], (CVector3{0, 1, 0}));
+    EXPECT_EQ(material.findValues<CVector3>(normal)[0], (CVector3{0, 1, 0}));
     EXPECT_EQ(material.textureId, 5u);
     EXPECT_EQ(material.textureFactor, 1);
 }

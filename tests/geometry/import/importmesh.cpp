@@ -80,8 +80,8 @@ TEST_F(MeshImport, ReadsAllThatADescriptionSays) {
     const CGeomMaterialLMap material(std::move(mesh.materials[0].mesh));
     EXPECT_EQ(material.mesh().positions, (std::vector<CVector3>{{0, 0, 0}, {0, 1, 0}, {1, 1, 0}}));
     EXPECT_EQ(material.mesh().faces, std::vector<Face>(1, {0, 1, 2}));
-    EXPECT_EQ(material.findElement<CVector3>(0)[2], (CVector3{0, 0, -1}));
-    EXPECT_EQ(material.findElement<CVector2>(1000)[2], (CVector2{1, 0}));
+    EXPECT_EQ(material.findValues<CVector3>(0)[2], (CVector3{0, 0, -1}));
+    EXPECT_EQ(material.findValues<CVector2>(1000)[2], (CVector2{1, 0}));
 }
 
 TEST_F(MeshImport, NamesWhatIsWrong) {
@@ -156,7 +156,7 @@ TEST_F(MeshImport, KeepsNormalsUpright) {
                         .normals = element(7, "5,0,5")}
                 .text());
         const CGeomMaterialLMap material(std::move(mesh.materials[0].mesh));
-        const CVector3 found = material.findElement<CVector3>(0)[0], wanted = normalizeVector3(normal);
+        const CVector3 found = material.findValues<CVector3>(0)[0], wanted = normalizeVector3(normal);
         EXPECT_NEAR(length(found - wanted), 0, 1e-6) << scale << " " << flip;
         const auto& [a, b, c] = material.mesh().faces[0];
         const auto& p = material.mesh().positions;
@@ -164,7 +164,7 @@ TEST_F(MeshImport, KeepsNormalsUpright) {
         EXPECT_TRUE(length(side) == 0 || dot(side, found) > 0) << scale << " " << flip;
     }
     ImportedMesh flat = import(Description{.normals = element(7, "0,0,0")}.text());
-    EXPECT_EQ(CGeomMaterialLMap(flat.materials[0].mesh).findElement<CVector3>(0)[0], (CVector3{0, 1, 0}));
+    EXPECT_EQ(CGeomMaterialLMap(flat.materials[0].mesh).findValues<CVector3>(0)[0], (CVector3{0, 1, 0}));
 }
 
 TEST_F(MeshImport, SetsAsideWhatLiesOutsideOfALevel) {

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "core/vertexbuffers.h"
+#include "geometry/import/lightmapcoords.h"
+#include "lighting/lightmapsset.h"
+
+namespace renderer {
+
+class CEffectImpl;
+
+// The baked light of one material on one object, as its effect reads it: on the device, or on its way there.
+class CMaterialLightmaps {
+public:
+    // Coordinates that lead to the pages of a lightmap.
+    struct Page {
+        uint32_t lightingId;  // the lighting channel
+        LightInput input;
+        uint32_t lightmap;
+        std::shared_ptr<CVertexBuffer> coords;
+
+        uint32_t slot() const { return lightmap * 2 + input.lowRange; }  // in a CLightmapsSet
+    };
+
+    // Without an effect there is nothing.
+    void bindLightmapStreams(CVBManager& buffers, const LightmapCoords& light, uint32_t vertexCount,
+                             const CEffectImpl* effect);
+    void clear() { *this = {}; }
+
+    std::span<const Page> pages() const { return pages_; }
+    const Page* findPage(uint32_t lightingId, const LightInput& input) const;
+    CVertexBuffer* findValues(uint32_t lightingId, const LightInput& input) const;  // light at the vertices
+
+private:
+    struct Values {
+        uint32_t lightingId;
+        LightInput input;
+        std::shared_ptr<CVertexBuffer> values;
+    };
+
+    std::vector<Page> pages_;
+    std::vector<Values> values_;
+};
+
+// The pages of a set that somebody uses, as textures; the others stay null.
+CLightmapsSet::PageTextures makeLightmapTextures(const CLightmapsSet& set, const std::vector<bool>& usedSlots);
+
+}  // namespace renderer

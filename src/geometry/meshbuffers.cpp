@@ -1,0 +1,122 @@
+#include "geometry/meshbuffers.h"
+
+#include "foundation/errors.h"
+#include "foundation/math.h"
+
+#include <cstring>
+
+namespace renderer {
+
+namespace {
+
+// The streams that the effect reads, in its order. Null, with a line in the log, when the mesh lacks one.
+std::optional<std::vector<const VertexElement*>> findStreams(const Core& core, const CGeomImportData::CMaterial& source,
+                                                             const CEffectImpl& effect) {
+    std::vector<const VertexElement*> streams;
+    for (const uint32_t type : effect.getOutputStreams()) {
+        streams.push_back(source.findElement(type));
+        if (streams.back()) continue;
+        core.log("Geometry stream \"" + CStreamDescriptor::getStreamName(type) + "\" was not found", LogLevel::error);
+        return {};
+    }
+    return streams;
+}
+
+void createVertices(Core& core, MeshBuffers& buffers, const CGeomImportData::CMaterial& source,
+                    std::span<const VertexElement* const> streams) {
+    const VertexTail tail = source.getVertexTail();
+    CVertexDeclarationDesc layout;
+    layout.addElement(0, D3DDECLTYPE_FLOAT3, D3DDECLUSAGE_POSITION, 0);
+    std::vector<uint32_t> offsets;
+    buffers.stride = sizeof(CVector3);
+    CStreamDescriptor::UsageCounters next;
+    for (const VertexElement* const stream : streams) {
+        stream->descriptor->addToDeclaration(layout, static_cast<uint16_t>(buffers.stride), next);
+        offsets.push_back(buffers.stride);
+        buffers.stride += stream->descriptor->getRenderSize();
+    }
+    for (D3DVERTEXELEMENT9 element : tail.elements) {
+        element.Offset = static_cast<uint16_t>(element.Offset + buffers.stride);
+        layout.addElement(element);
+    }
+    const uint32_t tailOffset = buffers.stride;
+    buffers.stride += tail.size;
+    buffers.declaration = core.vertexDeclarations().getDeclaration(layout);
+    if (buffers.vertexCount == 0) return;
+
+    buffers.vertices = core.vertexBuffers().createStaticOrThrow(buffers.vertexCount * buffers.stride, false);
+    auto* const vertices = static_cast<char*>(buffers.vertices->lock());
+    if (!vertices) return;
+    const auto copy = [&](uint32_t offset, const void* values, size_t size) {
+        for (size_t i = 0; i < buffers.vertexCount; ++i)
+            std::memcpy(vertices + i * buffers.stride + offset, static_cast<const char*>(values) + i * size, size);
+    };
+    copy(0, source.mesh().positions.data(), sizeof(CVector3));
+    for (size_t i = 0; i < streams.size(); ++i)
+        streams[i]->descriptor->writeRenderData(vertices + offsets[i], buffers.stride, streams[i]->values.data(),
+                                                buffers.vertexCount);
+    if (tail.size > 0) copy(tailOffset, tail.values.data(), tail.size);
+    buffers.vertices->unlock();
+}
+
+void createFaces(Core& core, MeshBuffers& buffers, const MaterialMesh& mesh, CEffectImpl::RenderKinds kinds) {
+    if (mesh.faces.empty()) return;
+    std::vector<uint16_t> indices;
+    indices.reserve(mesh.faces.size() * 3);
+    for (const Face& face : mesh.faces) {
+        for (const uint32_t vertex : face) indices.push_back(static_cast<uint16_t>(vertex));
+    }
+    if (kinds.indexBuffer) {
+        const size_t size = indices.size() * sizeof(uint16_t);
+        buffers.indices = core.indexBuffers().createStaticOrThrow(static_cast<uint32_t>(size), false);
+        if (void* const content = buffers.indices->lock()) {
+            std::memcpy(content, indices.data(), size);
+            buffers.indices->unlock();
+        }
+    }
+    if (!kinds.systemCopy) return;
+    buffers.sortedIndices = std::move(indices);
+    buffers.centers.reserve(mesh.faces.size());
+    for (const auto& [a, b, c] : mesh.faces)
+        buffers.centers.push_back((mesh.positions[a] + mesh.positions[b] + mesh.positions[c]) * (1 / 3.0f));
+}
+
+}  // namespace
+
+MeshBuffers buildMaterialInfoBuffers(Core& core, const std::string& material, const CGeomImportData::CMaterial& source,
+                                     const CEffectImpl* effect) {
+    constexpr CEffectImpl::RenderKinds ofInvalidEffect = {.indexBuffer = true, .systemCopy = false};
+    constexpr uint64_t invalidEffect = 0;
+    const MaterialMesh& mesh = source.mesh();
+    if (mesh.vertexCount() > CGeomImportData::CMaterial::maxVertexCount) {
+        throw gen_exception("material \"" + material + "\" has " + std::to_string(mesh.vertexCount()) +
+                            " vertices, and can have " + std::to_string(CGeomImportData::CMaterial::maxVertexCount));
+    }
+
+    MeshBuffers buffers;
+    const CEffectImpl::RenderKinds wanted = effect ? effect->getRenderKinds() : ofInvalidEffect;
+    if (!wanted.indexBuffer && !wanted.systemCopy) return buffers;
+    const auto streams = effect ? findStreams(core, source, *effect) : std::nullopt;
+    buffers.effect = streams ? effect->getID() : invalidEffect;
+    buffers.vertexCount = mesh.vertexCount();
+    buffers.faceCount = mesh.faceCount();
+    createVertices(core, buffers, source, streams.value_or(std::vector<const VertexElement*>()));
+    createFaces(core, buffers, mesh, streams ? wanted : ofInvalidEffect);
+    return buffers;
+}
+
+void MeshBuffers::drawRange(IDirect3DDevice9& device, CViewRenderInfo& view, FaceRange range) const {
+    if (range.count == 0 || !indices) return;
+    device.SetIndices(indices->get());
+    drawSorted(device, view, range.first * 3, range.count);
+}
+
+void MeshBuffers::drawSorted(IDirect3DDevice9& device, CViewRenderInfo& view, uint32_t firstIndex,
+                             uint32_t triangleCount) const {
+    device.SetStreamSource(0, vertices->get(), 0, stride);
+    device.DrawIndexedPrimitive(D3DPT_TRIANGLELIST, 0, 0, vertexCount, firstIndex, triangleCount);
+    ++view.draws;
+    view.triangles += triangleCount;
+}
+
+}  // namespace renderer
