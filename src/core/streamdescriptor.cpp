@@ -7,6 +7,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <functional>
 #include <limits>
 
 namespace renderer {
@@ -30,6 +31,14 @@ T read(const void* from) {
 template <typename T>
 void write(void* to, const T& value) {
     std::memcpy(to, &value, sizeof value);
+}
+
+// Writes for each value of a stream what `convert` makes of it. Whole meshes go through here.
+template <typename T>
+void writeEach(void* destination, uint32_t stride, const void* vertices, uint32_t count, auto&& convert) {
+    auto* to = static_cast<char*>(destination);
+    auto* from = static_cast<const char*>(vertices);
+    for (uint32_t i = 0; i < count; ++i, to += stride, from += sizeof(T)) write(to, convert(read<T>(from)));
 }
 
 uint8_t packComponent(float value) {
@@ -59,10 +68,8 @@ public:
         declaration.addElement(offset, D3DDECLTYPE_D3DCOLOR, D3DDECLUSAGE_NORMAL, 0);
     }
     void writeHeader(CChunkWriter& writer) const override { writer.writeValue<uint8_t>(normalKind); }
-
-protected:
-    void writeRenderVertex(void* destination, const void* vertex) const override {
-        write(destination, packVector(read<CVector3>(vertex)));
+    void writeRenderData(void* destination, uint32_t stride, const void* vertices, uint32_t count) const override {
+        writeEach<CVector3>(destination, stride, vertices, count, [](const CVector3& v) { return packVector(v); });
     }
 };
 
@@ -90,6 +97,9 @@ public:
     void addToDeclaration(CVertexDeclarationDesc& declaration, uint16_t offset, UsageCounters& next) const override {
         declaration.addElement(offset, D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_TEXCOORD,
                                static_cast<uint8_t>(next.texCoord++));
+    }
+    void writeRenderData(void* destination, uint32_t stride, const void* vertices, uint32_t count) const override {
+        writeEach<CVector2>(destination, stride, vertices, count, std::identity());
     }
 };
 
@@ -119,6 +129,12 @@ public:
                                D3DDECLUSAGE_TANGENT, static_cast<uint8_t>(next.tangent++));
     }
 
+    void writeRenderData(void* destination, uint32_t stride, const void* vertices, uint32_t count) const override {
+        writeEach<BumpVertex>(destination, stride, vertices, count, [](const BumpVertex& vertex) {
+            return RenderVertex{vertex.uv, vertex.packed};
+        });
+    }
+
     // Files of the first form have the source's vertices.
     void readData(CChunkReader& reader, void* vertices, uint32_t count) const override {
         const bool isFirstForm = reader.openChunk() == 0;
@@ -134,13 +150,13 @@ public:
 
 protected:
     uint32_t chunkIdentifier() const override { return 1; }
-    void writeRenderVertex(void* destination, const void* vertex) const override {
-        const BumpVertex from = read<BumpVertex>(vertex);
-        write(destination, from.uv);
-        write(static_cast<char*>(destination) + sizeof from.uv, from.packed);
-    }
 
 private:
+    struct RenderVertex {
+        CVector2 uv;
+        D3DCOLOR tangent;
+    };
+
     static uint32_t handednessOf(const BumpVertex& vertex) { return vertex.packed >> 24; }
 
     struct Source {
@@ -162,6 +178,9 @@ public:
     bool isEqual(const void* a, const void* b) const override { return read<D3DCOLOR>(a) == read<D3DCOLOR>(b); }
     void addToDeclaration(CVertexDeclarationDesc& declaration, uint16_t offset, UsageCounters& next) const override {
         declaration.addElement(offset, D3DDECLTYPE_D3DCOLOR, D3DDECLUSAGE_COLOR, static_cast<uint8_t>(next.color++));
+    }
+    void writeRenderData(void* destination, uint32_t stride, const void* vertices, uint32_t count) const override {
+        writeEach<D3DCOLOR>(destination, stride, vertices, count, std::identity());
     }
 };
 
@@ -206,17 +225,6 @@ std::string CStreamDescriptor::getStreamName(uint32_t identifier) {
 
 void CStreamDescriptor::fromSource(void* vertex, const void* source, bool /*mirror*/) const {
     std::memcpy(vertex, source, getSize());
-}
-
-void CStreamDescriptor::writeRenderVertex(void* destination, const void* vertex) const {
-    std::memcpy(destination, vertex, getSize());
-}
-
-void CStreamDescriptor::writeRenderData(void* destination, uint32_t stride, const void* vertices,
-                                        uint32_t count) const {
-    auto* to = static_cast<char*>(destination);
-    auto* from = static_cast<const char*>(vertices);
-    for (uint32_t i = 0; i < count; ++i, to += stride, from += getSize()) writeRenderVertex(to, from);
 }
 
 void CStreamDescriptor::readData(CChunkReader& reader, void* vertices, uint32_t count) const {

@@ -48,7 +48,7 @@ public:
     virtual void fromSource(void* vertex, const void* source, bool mirror) const;
     virtual void addToDeclaration(CVertexDeclarationDesc& declaration, uint16_t offset, UsageCounters& next) const = 0;
     // In memory, the values of a stream lie one behind the other; on the device, the streams of a vertex do.
-    void writeRenderData(void* destination, uint32_t stride, const void* vertices, uint32_t count) const;
+    virtual void writeRenderData(void* destination, uint32_t stride, const void* vertices, uint32_t count) const = 0;
 
     virtual void writeHeader(CChunkWriter& writer) const = 0;
     virtual void readData(CChunkReader& reader, void* vertices, uint32_t count) const;
@@ -56,7 +56,6 @@ public:
 
 protected:
     virtual uint32_t chunkIdentifier() const { return 0; }
-    virtual void writeRenderVertex(void* destination, const void* vertex) const;
 };
 
 // A vertex of a bump stream in memory.

@@ -22,6 +22,14 @@ std::optional<std::vector<const VertexElement*>> findStreams(const Core& core, c
     return streams;
 }
 
+template <typename T>
+void copyEach(const std::vector<T>& values, char* destination, uint32_t stride) {
+    for (const T& value : values) {
+        std::memcpy(destination, &value, sizeof value);
+        destination += stride;
+    }
+}
+
 void createVertices(Core& core, MeshBuffers& buffers, const CGeomImportData::CMaterial& source,
                     std::span<const VertexElement* const> streams) {
     const VertexTail tail = source.getVertexTail();
@@ -40,42 +48,41 @@ void createVertices(Core& core, MeshBuffers& buffers, const CGeomImportData::CMa
         layout.addElement(element);
     }
     const uint32_t tailOffset = buffers.stride;
-    buffers.stride += tail.size;
+    buffers.stride += tail.elements.empty() ? 0 : sizeof(VertexTail::Value);
     buffers.declaration = core.vertexDeclarations().getDeclaration(layout);
     if (buffers.vertexCount == 0) return;
 
     buffers.vertices = core.vertexBuffers().createStaticOrThrow(buffers.vertexCount * buffers.stride, false);
     auto* const vertices = static_cast<char*>(buffers.vertices->lock());
     if (!vertices) return;
-    const auto copy = [&](uint32_t offset, const void* values, size_t size) {
-        for (size_t i = 0; i < buffers.vertexCount; ++i)
-            std::memcpy(vertices + i * buffers.stride + offset, static_cast<const char*>(values) + i * size, size);
-    };
-    copy(0, source.mesh().positions.data(), sizeof(CVector3));
+    copyEach(source.mesh().positions, vertices, buffers.stride);
     for (size_t i = 0; i < streams.size(); ++i)
         streams[i]->descriptor->writeRenderData(vertices + offsets[i], buffers.stride, streams[i]->values.data(),
                                                 buffers.vertexCount);
-    if (tail.size > 0) copy(tailOffset, tail.values.data(), tail.size);
+    copyEach(tail.values, vertices + tailOffset, buffers.stride);
     buffers.vertices->unlock();
+}
+
+void packIndices(const MaterialMesh& mesh, uint16_t* indices) {
+    for (const Face& face : mesh.faces) {
+        for (const uint32_t vertex : face) *indices++ = static_cast<uint16_t>(vertex);
+    }
 }
 
 void createFaces(Core& core, MeshBuffers& buffers, const MaterialMesh& mesh, CEffectImpl::RenderKinds kinds) {
     if (mesh.faces.empty()) return;
-    std::vector<uint16_t> indices;
-    indices.reserve(mesh.faces.size() * 3);
-    for (const Face& face : mesh.faces) {
-        for (const uint32_t vertex : face) indices.push_back(static_cast<uint16_t>(vertex));
-    }
+    const size_t indexCount = mesh.faces.size() * 3;
     if (kinds.indexBuffer) {
-        const size_t size = indices.size() * sizeof(uint16_t);
-        buffers.indices = core.indexBuffers().createStaticOrThrow(static_cast<uint32_t>(size), false);
-        if (void* const content = buffers.indices->lock()) {
-            std::memcpy(content, indices.data(), size);
+        const auto size = static_cast<uint32_t>(indexCount * sizeof(uint16_t));
+        buffers.indices = core.indexBuffers().createStaticOrThrow(size, false);
+        if (void* const indices = buffers.indices->lock()) {
+            packIndices(mesh, static_cast<uint16_t*>(indices));
             buffers.indices->unlock();
         }
     }
     if (!kinds.systemCopy) return;
-    buffers.sortedIndices = std::move(indices);
+    buffers.sortedIndices.resize(indexCount);
+    packIndices(mesh, buffers.sortedIndices.data());
     buffers.centers.reserve(mesh.faces.size());
     for (const auto& [a, b, c] : mesh.faces)
         buffers.centers.push_back((mesh.positions[a] + mesh.positions[b] + mesh.positions[c]) * (1 / 3.0f));

@@ -90,6 +90,10 @@ public:
     CStdMaterialInfoLevel(Effects& effects, CChunkReader& reader);
     void write(CChunkWriter& writer) const;
 
+    // The parts draw themselves.
+    IRenderChunkNormal* getNormalChunk() final { return nullptr; }
+    IRenderChunkSorted* getSortedChunk() final { return nullptr; }
+
     bool isPerVertex = false;  // keeps baked light at its vertices
 };
 

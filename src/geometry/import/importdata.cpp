@@ -143,6 +143,17 @@ void CGeomImportData::write(CChunkWriter& writer) const {
     for (const auto& material : materials) material->write(writer);
 }
 
+MaterialSource CGeomImportData::getSource(uint32_t material) const {
+    MaterialSource source = {materials[material]->getSurfaceArea(), {}};
+    for (const VertexElement& element : materials[material]->mesh().elements)
+        source.streams.push_back(element.descriptor->getId());
+    return source;
+}
+
+bool CGeomImportData::sameTexture(uint32_t a, uint32_t b) const {
+    return materials[a]->textureId == materials[b]->textureId;
+}
+
 // One material, in a file:
 //
 //      chunk: number of elements; for each its kind and its name

@@ -2,9 +2,9 @@
 
 #include "core/streamdescriptor.h"
 #include "foundation/chunks.h"
+#include "geometry/materiallist.h"
 #include "geometry/simplemesh.h"
 #include "lighting/lightmaptype.h"
-#include "norvane/materials.h"
 
 #include <array>
 #include <memory>
@@ -31,9 +31,10 @@ struct VertexElement {
 
 // What vertices have on the device behind the streams that an effect reads, whichever it is.
 struct VertexTail {
-    uint32_t size = 0;                        // bytes for each vertex
+    using Value = std::array<uint8_t, 8>;
+
     std::vector<D3DVERTEXELEMENT9> elements;  // their offsets count from the start of the tail
-    std::vector<uint8_t> values;
+    std::vector<Value> values;                // for each vertex; none without elements
 };
 
 struct MaterialMesh {
@@ -52,11 +53,9 @@ struct MaterialMesh {
 // is saved, and the host may keep it for later changes, for rays and for baked light.
 //
 // Faces are counted over all materials where they are not looked up in one.
-class CGeomImportData {
+class CGeomImportData : public CMaterialListBase::IImportData {
 public:
     class CMaterial;
-
-    virtual ~CGeomImportData() = default;
 
     std::vector<uint32_t> getFaceOffsets() const;  // the number of each material's first face, and that of all faces
     // Of some of the materials, or with an empty list of all; null for a list with one that does not exist.
@@ -70,6 +69,10 @@ public:
 
     uint32_t getExtraDataSize() const;  // bytes of baked light
     void write(CChunkWriter& writer) const;
+
+    // IImportData
+    MaterialSource getSource(uint32_t material) const final;
+    bool sameTexture(uint32_t a, uint32_t b) const final;
 
     std::vector<std::unique_ptr<CMaterial>> materials;  // in step with the geometry's list of materials
 };
@@ -129,7 +132,6 @@ public:
     float textureFactor = 1;
     // False without a texture. `data` may be null: 0 stands for no texture.
     bool getTexture(CTextureLibrary& library, std::shared_ptr<const CTextureData>& data) const;
-    bool sameTexture(const CMaterial& other) const { return textureId == other.textureId; }
 
 protected:
     CMaterial(const CMaterial&) = default;

@@ -106,14 +106,11 @@ void CGeomMaterialBAnim::remapVertices(std::span<const uint32_t> newToOld) {
 
 // Four numbers of bones, and their weights in the order in which a colour stores what shaders see as x, y, z, w.
 VertexTail CGeomMaterialBAnim::getVertexTail() const {
-    VertexTail tail = {.size = sizeof(Influence),
-                       .elements = {{0, 0, D3DDECLTYPE_UBYTE4, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_BLENDINDICES, 0},
-                                    {0, 4, D3DDECLTYPE_D3DCOLOR, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_BLENDWEIGHT, 0}},
-                       .values = {}};
-    for (const auto& [bones, weights] : influences) {
-        tail.values.insert(tail.values.end(), bones.begin(), bones.end());
-        for (const int place : {2, 1, 0, 3}) tail.values.push_back(weights[place]);
-    }
+    VertexTail tail = {{{0, 0, D3DDECLTYPE_UBYTE4, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_BLENDINDICES, 0},
+                        {0, 4, D3DDECLTYPE_D3DCOLOR, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_BLENDWEIGHT, 0}},
+                       {}};
+    for (const auto& [bones, w] : influences)
+        tail.values.push_back({bones[0], bones[1], bones[2], bones[3], w[2], w[1], w[0], w[3]});
     return tail;
 }
 
