@@ -1,43 +1,29 @@
 #pragma once
 
-#include "norvane/base.h"
+#include "norvane/geometry.h"
 
-#include <cstdint>
 #include <memory>
 #include <vector>
 
 namespace renderer {
 
-class CSceneRender;
-
-// The scene renders that a geometry is drawn into.
-struct ISceneRenderSource {
-    virtual uint32_t getSceneRenderCount() const = 0;
-    virtual uint32_t getSceneRenderId(uint32_t index) const = 0;
-    virtual CSceneRender* findSceneRender(uint32_t index) const = 0;  // null when there is none with that identifier
-
-protected:
-    ~ISceneRenderSource() = default;
-};
-
-// One object for each of them, and null where the scene render is missing. The objects of the old list end only when
-// all of the new one are made.
+// One object for each entry of a geometry's list of scene renders, and null where its effects show nothing of it. The
+// objects of the old list end only when all of the new one are made.
 template <typename Instance>
 class InstanceArray {
 public:
-    // create(identifier, sceneRender) gives a new object.
+    // create(identifier, uses) gives a new object.
     template <typename Create>
-    void rebuild(const ISceneRenderSource& source, Create&& create) {
-        std::vector<ReleasePtr<Instance>> instances(source.getSceneRenderCount());
+    void rebuild(ISceneRenderList& list, Create&& create) {
+        std::vector<ReleasePtr<Instance>> instances(list.getSceneRenderCount());
         for (uint32_t i = 0; i < instances.size(); ++i)
-            if (CSceneRender* render = source.findSceneRender(i))
-                instances[i].reset(create(source.getSceneRenderId(i), *render));
+            if (const uint32_t uses = list.getUses(i)) instances[i].reset(create(list.getSceneRender(i), uses));
         instances_ = std::move(instances);
     }
     void clear() { instances_.clear(); }
 
     uint32_t size() const { return static_cast<uint32_t>(instances_.size()); }
-    // Null also for an index that the scene renders did not reach when the array was built.
+    // Null also for an entry that the list did not have when the array was built.
     Instance* operator[](uint32_t index) const { return index < size() ? instances_[index].get() : nullptr; }
 
 private:

@@ -103,4 +103,15 @@ const std::vector<CMaterialGeometryView::Part>& CMaterialGeometryView::partsToDr
     return parts_;
 }
 
+void CSceneRenderGeometryView::updateSceneRenders(ISceneRenderList& list) {
+    sceneRenders_.rebuild(list, [this](uint32_t identifier, uint32_t uses) {
+        return sceneView().getSceneRenderInst(identifier, uses, *this);
+    });
+}
+
+IDirect3DBaseTexture9* CSceneRenderGeometryView::getSceneRenderTexture(uint32_t entry, uint32_t use) {
+    ISceneRenderInst* const shown = sceneRenders_[entry];
+    return shown ? shown->getTexture(use) : nullptr;
+}
+
 }  // namespace renderer

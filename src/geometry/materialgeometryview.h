@@ -1,8 +1,10 @@
 #pragma once
 
+#include "core/instancearray.h"
 #include "effects/effect.h"
 #include "scene/geometryview.h"
 #include "scene/sceneobjects.h"
+#include "scene/sceneview.h"
 #include "scene/transparency.h"
 
 namespace renderer {
@@ -82,6 +84,21 @@ private:
     CMatrix4 worldViewProjection_;
     bool shadowed_ = false;
     std::vector<Part> parts_;  // kept for its memory
+};
+
+// One of a geometry that can show scene renders: a mirror, water, a screen on the wall.
+class CSceneRenderGeometryView : public CMaterialGeometryView, private ISceneRenderUser {
+public:
+    using CMaterialGeometryView::CMaterialGeometryView;
+
+    // When the view is made, and after changes of the list or of what effects show of it.
+    void updateSceneRenders(ISceneRenderList& list);
+    IDirect3DBaseTexture9* getSceneRenderTexture(uint32_t entry, uint32_t use) final;
+
+private:
+    bool isVisible() final { return isReceiving(); }
+
+    InstanceArray<ISceneRenderInst> sceneRenders_;
 };
 
 // The transparency of a geometry with such views.

@@ -28,32 +28,37 @@ TEST(NamedEntries, KeepTheirNumbers) {
     EXPECT_EQ(entries[entries.find("")], 8);
 }
 
-TEST(InstanceArray, FollowsTheSceneRendersThatExist) {
+TEST(InstanceArray, FollowsWhatAGeometryShows) {
     struct Instance final : IGeneric {
-        explicit Instance(uint32_t identifier, int& living) : identifier(identifier), living(living) { ++living; }
+        Instance(uint32_t identifier, uint32_t uses, int& living) : identifier(identifier), uses(uses), living(living) {
+            ++living;
+        }
         ~Instance() override { --living; }
         void* query(uint32_t) override { return nullptr; }
-        uint32_t identifier;
+        uint32_t identifier, uses;
         int& living;
     };
-    struct Source final : ISceneRenderSource {
-        uint32_t getSceneRenderCount() const override { return count; }
-        uint32_t getSceneRenderId(uint32_t index) const override { return 10 + index; }
-        CSceneRender* findSceneRender(uint32_t index) const override {
-            return index == 1 ? nullptr : reinterpret_cast<CSceneRender*>(const_cast<Source*>(this));
-        }
+    struct List final : ISceneRenderList {
+        void* query(uint32_t) override { return nullptr; }
+        uint32_t getSceneRenderCount() override { return count; }
+        void setSceneRenderCount(uint32_t value) override { count = value; }
+        uint32_t getSceneRender(uint32_t index) override { return 10 + index; }
+        void setSceneRender(uint32_t, uint32_t) override {}
+        void removeSceneRender(uint32_t) override {}
+        uint32_t getUses(uint32_t index) override { return index == 1 ? 0 : 5; }
         uint32_t count = 3;
-    } source;
+    } list;
 
     int living = 0;
     InstanceArray<Instance> instances;
-    const auto create = [&](uint32_t identifier, CSceneRender&) { return new Instance(identifier, living); };
-    instances.rebuild(source, create);
+    const auto create = [&](uint32_t identifier, uint32_t uses) { return new Instance(identifier, uses, living); };
+    instances.rebuild(list, create);
     ASSERT_EQ(instances.size(), 3u);
     EXPECT_EQ(instances[1], nullptr);
     EXPECT_EQ(instances[2]->identifier, 12u);
+    EXPECT_EQ(instances[2]->uses, 5u);
     EXPECT_EQ(instances[3], nullptr);
-    source.count = 1;
-    instances.rebuild(source, create);
+    list.count = 1;
+    instances.rebuild(list, create);
     EXPECT_EQ(living, 1);
 }
