@@ -31,6 +31,8 @@ public:
     CLevelInfo& operator=(const CLevelInfo&) = delete;
 
     CScene& scene() const { return scene_; }
+    uint32_t identifier() const { return identifier_; }  // of its geometry, by which files name it
+    void setIdentifier(uint32_t identifier) { identifier_ = identifier; }
     uint32_t index() const { return index_; }  // in the scene's list, which changes when others leave
     engine::ISectorData& sectors() const { return sectors_; }
     const LevelBound* bound() const { return bound_; }
@@ -53,6 +55,7 @@ private:
     void leaveSectors(CGeomEntity& entity);
 
     CScene& scene_;
+    uint32_t identifier_ = 0;
     uint32_t index_ = 0;
     engine::ISectorData& sectors_;
     const LevelBound* bound_;
