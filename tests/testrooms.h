@@ -61,7 +61,7 @@ struct TestRooms {
     renderer::Lighting lighting;
     renderer::Effects effects{core, shaders, textures};
     renderer::Scenes scenes{effects};
-    renderer::Geometry geometry;
+    renderer::Geometry geometry{scenes};
 
 private:
     static TestFolderHost::Files filesOf(const Settings& settings) {

@@ -160,11 +160,11 @@ IGeometryRigid* CRenderer::loadGeometryRigid(IReadStream*, IXmlReaderNode*, cons
 IGeometryRigid* CRenderer::createGeometryRigid(ICompositeGeometry*, const WChar*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
 IGeometryRigid* CRenderer::createGeometryRigidEx(const WChar*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
 IGeometryBAnim* CRenderer::createGeometryBAnim(ICompositeGeometry*, const WChar*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
-IGeometryBillboard* CRenderer::createGeometryBillboard(uint64_t) { return absent(core_, geometry); }
-IGeometryDynamic* CRenderer::loadGeometryDynamic(IReadStream*, IXmlReaderNode*, uint32_t, IErrorSink* sink) { return absent(core_, geometry, sink); }
-IGeometryDynamic* CRenderer::createGeometryDynamicEx() { return absent(core_, geometry); }
-ICompositeGeometry* CRenderer::loadCompositeGeometry(IXmlReaderNode*, uint32_t, IErrorSink* sink) { return absent(core_, geometry, sink); }
-ICompositeGeometry* CRenderer::createCompositeGeometryEx(uint32_t) { return absent(core_, geometry); }
+IGeometryBillboard* CRenderer::createGeometryBillboard(uint64_t texture) { return geometry_.createGeometryBillboard(texture); }
+IGeometryDynamic* CRenderer::loadGeometryDynamic(IReadStream* stream, IXmlReaderNode* description, uint32_t identifier, IErrorSink* sink) { return orReport(sink, [&] { return geometry_.loadGeometryDynamic(*stream, description, identifier); }); }
+IGeometryDynamic* CRenderer::createGeometryDynamicEx() { return geometry_.createGeometryDynamicEx(); }
+ICompositeGeometry* CRenderer::loadCompositeGeometry(IXmlReaderNode* description, uint32_t identifier, IErrorSink* sink) { return orReport(sink, [&] { return geometry_.loadCompositeGeometry(*description, identifier); }); }
+ICompositeGeometry* CRenderer::createCompositeGeometryEx(uint32_t identifier) { return geometry_.createCompositeGeometryEx(identifier); }
 
 // Detailed objects
 

@@ -154,7 +154,7 @@ private:
     Lighting lighting_;
     Effects effects_{core_, shaders_, textures_};
     Scenes scenes_{effects_};
-    Geometry geometry_;
+    Geometry geometry_{scenes_};
 };
 
 }  // namespace renderer
