@@ -1,5 +1,6 @@
 #include "effects/effectpass.h"
 
+#include "core/scopedrenderstate.h"
 #include "damage.h"
 #include "effects/effectvariants.h"
 #include "effects/fogproviders.h"
@@ -33,7 +34,7 @@ EffectGraph litTexture(uint32_t lighting, uint32_t output = 202) {
     std::vector<EffectLink> colors = {texture};
     if (findEffectNode(lighting)->inputCount() == 4) colors.push_back(texture);  // highlights
     const EffectLink lit = {effect.add(lighting, colors)};
-    effect.add(output, {lit});
+    effect.add(output, std::vector(findEffectNode(output)->inputCount(), lit));
     return effect;
 }
 
@@ -84,13 +85,15 @@ struct DrawnEffectPasses : EffectPasses, IRenderNormalCallback {
 
     DrawnEffectPasses() : EffectPasses(drawing) {}
 
-    CViewRenderInfo lookFrom(float distance) {
-        const CMatrix view = {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, distance}}};
+    CViewRenderInfo lookFrom(float distance, bool isMirrored = false) {
+        const CMatrix matrix = {{{isMirrored ? -1.0f : 1.0f, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, distance}}};
         const CMatrix4 projection = setPerspectiveFov(0.8f, 1, 0.1f, 100);
-        return {scene, view, multiplyMatrix4(expandAffineMatrix(view), projection), {0.1f, 0.8f}, size, size};
+        const CMatrix4 all = multiplyMatrix4(expandAffineMatrix(matrix), projection);
+        CViewRenderInfo view(scene, matrix, all, {0.1f, 0.8f}, size, size);
+        view.isMirrored = isMirrored;
+        return view;
     }
 
-    // The first pass covers what is there, the others add to it.
     Picture draw(TestSurface& surface, std::vector<CEffectPass>& passes, CViewRenderInfo& view) {
         IDirect3DDevice9& device = *core.device();
         ComPtr<IDirect3DSurface9> target, depth;
@@ -101,10 +104,11 @@ struct DrawnEffectPasses : EffectPasses, IRenderNormalCallback {
         device.BeginScene();
         device.Clear(0, nullptr, D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0xFF404040, 1, 0);
         surface.place(view);
+        const ScopedRenderState side(device, D3DRS_CULLMODE, D3DCULL_CW, D3DCULL_CCW, view.isMirrored);
         CScenePassQueue queue(core);
         for (CEffectPass& pass : passes) {
             pass.prepareTextures();
-            queue.bucket(&pass == &passes.front() ? CScenePassQueue::opaque : CScenePassQueue::added)
+            queue.bucket(static_cast<CScenePassQueue::Bucket>(pass.record().record.blendKind))
                 .addItem(pass.renderKey(surface.getSceneImage()), {}, surface, *this, &pass);
         }
         queue.render(view, nullptr);
@@ -227,6 +231,57 @@ TEST_F(EffectPasses, SurviveDamagedPrograms) {
     EXPECT_LT(accepted, 10000);
 }
 
+// Whatever an artist links can be drawn on all cards, rigid or skinned, in any light.
+TEST_F(EffectPasses, AreThereForAllKindsOfNodes) {
+    constexpr LightCounts lightings[] = {{}, {.lights = 1}, {.lights = 4}, {.lightmaps = 1}};
+    for (const auto& kind : effectNodes()) {
+        const RenderKind renders = kind->renders();
+        if (renders == RenderKind::fog || renders == RenderKind::sampledColor || renders == RenderKind::sampledAlpha)
+            continue;  // no shader has them
+        SmallEffect graph(false);
+        graph.use(*kind, 0);
+        const GraphEffect effect(effects, graph);
+        CEffectStatParameters values;
+        effect.initParameterValues(values, nullptr, textures);
+        for (const size_t profile : {0, 4, 6, 8}) {
+            const EffectSummary summary(effect.graph(), getAllProfiles()[profile]);
+            for (const uint32_t transformProvider : {0, 1})
+                for (const LightCounts& lights : lightings) {
+                    EffectVariant variant = {.effect = effect,
+                                             .profile = getAllProfiles()[profile],
+                                             .summary = summary,
+                                             .request = {.isPlanar = summary.color.node < 0},
+                                             .transformProvider = transformProvider,
+                                             .lights = lights,
+                                             .material = values};
+                    if (summary.rBuffer >= 0) variant.singlePass = SinglePass::rBuffer;
+                    if (!summary.color.usesLighting && !summary.planarColor.usesLighting) variant.lights = {};
+                    EXPECT_FALSE(findRecords(variant).empty()) << kind->getTypeID() << " on " << variant.profile.name();
+                }
+        }
+    }
+    EXPECT_FALSE(logger.contains("Error generating"));
+}
+
+TEST_F(EffectPasses, CanAllBeGeneratedAhead) {
+    Material material(effects, litTexture(150, 208), makeQuad(), 1);
+    PregenOptions& options = material.effect.options;
+    options.dirLights = 1;
+    options.pointLights = options.lightmaps = 0;
+    EXPECT_TRUE(pregenerateShaders(material.effect));
+    const size_t count = takeNewEffects().size();
+    EXPECT_GT(count, 0u);
+    for (const bool isMirrored : {false, true})
+        for (const uint32_t fogType : {0, 4})
+            forEachSide(Sides::onePass, {.isMirrored = isMirrored, .fogType = fogType},
+                        [&](const PassRequest& request) {
+                            EXPECT_EQ(findPasses(material.drawn, request).passes.size(), 1u);
+                            EXPECT_TRUE(findSinglePass(material.drawn, SinglePass::alphaOnly, request));
+                        });
+    EXPECT_TRUE(pregenerateShaders(material.effect));
+    EXPECT_TRUE(takeNewEffects().empty());
+}
+
 // Weak cards need several passes for what strong ones do at once. Nobody sees which card it was: all passes lie in one
 // place, and only the first one has the ambient light and the fog's colour.
 TEST_F(DrawnEffectPasses, LookAlikeWhetherOneOrSeveral) {
@@ -260,5 +315,37 @@ TEST_F(DrawnEffectPasses, LookAlikeWhetherOneOrSeveral) {
             pictures.push_back(draw(material.surface, passes, view));
         }
         EXPECT_TRUE(matches(pictures[0], pictures[1], {.difference = 4}));
+    }
+}
+
+// The front is red and the back is blue, also in a mirror, where triangles turn the other way round.
+TEST_F(DrawnEffectPasses, ShowBothSides) {
+    for (const bool inOnePass : {false, true}) {
+        SmallEffect graph(false);
+        const auto addColor = [&](const CVector3& color) {
+            const EffectLink node = {graph.add(2)};
+            graph.nodes[node.node].instance->getVectorParameters()->setValue(0, color);
+            graph.nodes[node.node].instance->getVectorParameters()->setDisplayName(0, "");
+            return node;
+        };
+        const EffectLink front = addColor({1, 0, 0}), back = addColor({0, 0, 1});
+        CEffectNodeInstance& output = *graph.nodes[graph.add(208, {front, back})].instance;
+        CStdVariantSmart<bool> choice(inOnePass);
+        output.setInternalParamValue(output.node().findInternalParam("VFace"), &choice);
+        Material material(effects, graph);
+        const Sides sides = getSides(output, core.getProfile());
+        EXPECT_EQ(sides, inOnePass ? Sides::onePass : Sides::twoPasses);
+
+        for (const bool isTurned : {false, true})
+            for (const bool isMirrored : {false, true}) {
+                CViewRenderInfo view = lookFrom(3, isMirrored);
+                if (isTurned) material.surface.world.rows[0].x = material.surface.world.rows[2].z = -1;
+                std::vector<CEffectPass> passes;
+                forEachSide(sides, {.isMirrored = isMirrored}, [&](const PassRequest& request) {
+                    passes.push_back(findPasses(material.drawn, request).passes.at(0));
+                });
+                const Picture picture = draw(material.surface, passes, view);
+                EXPECT_EQ(colorAt(picture, size / 2, size / 2), isTurned ? 0xFF0000FF : 0xFFFF0000);
+            }
     }
 }
