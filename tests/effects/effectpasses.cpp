@@ -2,6 +2,7 @@
 
 #include "core/scopedrenderstate.h"
 #include "damage.h"
+#include "effects/effectlibrary.h"
 #include "effects/effectvariants.h"
 #include "effects/fogproviders.h"
 #include "effects/scenepassqueue.h"
@@ -59,7 +60,8 @@ struct Material {
 };
 
 struct EffectPasses : testing::Test, TestRooms {
-    explicit EffectPasses(const char* configuration = recording) : TestRooms({.configuration = configuration}) {
+    explicit EffectPasses(const char* configuration = recording, const char* content = "")
+        : TestRooms({.configuration = configuration, .content = content}) {
         openCaches();
     }
 
@@ -78,6 +80,10 @@ struct EffectPasses : testing::Test, TestRooms {
 
 private:
     size_t seen_ = 0;
+};
+
+struct SampleEffectPasses : EffectPasses {
+    SampleEffectPasses() : EffectPasses(recording, SAMPLE_DATA) {}
 };
 
 struct DrawnEffectPasses : EffectPasses, IRenderNormalCallback {
@@ -231,35 +237,62 @@ TEST_F(EffectPasses, SurviveDamagedPrograms) {
     EXPECT_LT(accepted, 10000);
 }
 
-// Whatever an artist links can be drawn on all cards, rigid or skinned, in any light.
-TEST_F(EffectPasses, AreThereForAllKindsOfNodes) {
-    constexpr LightCounts lightings[] = {{}, {.lights = 1}, {.lights = 4}, {.lightmaps = 1}};
-    for (const auto& kind : effectNodes()) {
-        const RenderKind renders = kind->renders();
-        if (renders == RenderKind::fog || renders == RenderKind::sampledColor || renders == RenderKind::sampledAlpha)
-            continue;  // no shader has them
-        SmallEffect graph(false);
-        graph.use(*kind, 0);
-        const GraphEffect effect(effects, graph);
-        CEffectStatParameters values;
-        effect.initParameterValues(values, nullptr, textures);
-        for (const size_t profile : {0, 4, 6, 8}) {
-            const EffectSummary summary(effect.graph(), getAllProfiles()[profile]);
-            for (const uint32_t transformProvider : {0, 1})
-                for (const LightCounts& lights : lightings) {
-                    EffectVariant variant = {.effect = effect,
-                                             .profile = getAllProfiles()[profile],
-                                             .summary = summary,
-                                             .request = {.isPlanar = summary.color.node < 0},
-                                             .transformProvider = transformProvider,
-                                             .lights = lights,
-                                             .material = values};
-                    if (summary.rBuffer >= 0) variant.singlePass = SinglePass::rBuffer;
-                    if (!summary.color.usesLighting && !summary.planarColor.usesLighting) variant.lights = {};
-                    EXPECT_FALSE(findRecords(variant).empty()) << kind->getTypeID() << " on " << variant.profile.name();
+namespace {
+
+// On all cards, rigid or skinned, in any light.
+void expectPasses(CEffectCustomBase& effect) {
+    CEffectStatParameters values;
+    effect.initParameterValues(values, nullptr, effect.effects().textures());
+    const std::string switches = describeSwitches(effect.values(), values, nullptr);
+    const auto expectRecords = [&](const EffectVariant& variant) {
+        if (variant.output() < 0) return;
+        EXPECT_FALSE(findRecords(variant).empty())
+            << effect.graph().name.c_str() << effect.graph().nodes.back().instance->node().getTypeID() << " on "
+            << variant.profile.name();
+    };
+    for (const size_t profile : {0, 4, 6, 8}) {
+        const EffectSummary summary(effect.graph(), getAllProfiles()[profile]);
+        for (const uint32_t transformProvider : {0, 1}) {
+            EffectVariant variant = {.effect = effect,
+                                     .profile = getAllProfiles()[profile],
+                                     .summary = summary,
+                                     .request = {},
+                                     .transformProvider = transformProvider,
+                                     .singlePass = SinglePass::rBuffer,
+                                     .material = values,
+                                     .switches = switches};
+            expectRecords(variant);
+            variant.singlePass.reset();
+            for (const bool isPlanar : {false, true}) {
+                variant.request.isPlanar = isPlanar;
+                for (const LightCounts& lights : {LightCounts(), {1, 0, 0, 0}, {4, 0, 0, 0}, {0, 0, 1, 0}}) {
+                    variant.lights = variant.colorOutput().usesLighting ? lights : LightCounts();
+                    expectRecords(variant);
                 }
+            }
         }
     }
+}
+
+}  // namespace
+
+// Whatever an artist links can be drawn.
+TEST_F(EffectPasses, AreThereForAllKindsOfNodes) {
+    for (const auto& kind : effectNodes()) {
+        SmallEffect graph(false);
+        graph.use(*kind, 0);
+        GraphEffect effect(effects, graph);
+        expectPasses(effect);
+    }
+    EXPECT_FALSE(logger.contains("Error generating"));
+}
+
+TEST_F(SampleEffectPasses, AreThereForAllEffects) {
+    const ReleasePtr<ILibEffectEnum> list(effects.library().createEnumerator());
+    size_t count = 0;
+    for (; IEffectCustom* const effect = list->next(); ++count)
+        expectPasses(*static_cast<CEffectCustomBase*>(queryInterface<CEffectImpl>(effect)));
+    EXPECT_GE(count, 8u);
     EXPECT_FALSE(logger.contains("Error generating"));
 }
 

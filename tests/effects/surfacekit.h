@@ -51,12 +51,12 @@ inline TestMesh makeSphere(int segments = 48) {
         return TestCorner{.position = normal,
                           .normal = normal,
                           .tangent = {std::cos(longitude), 0, std::sin(longitude)},
-                          .uv = {-u * 4, v * 2}};
+                          .uv = {u * 4, v * 2}};
     };
     TestMesh mesh;
     for (int row = 0; row < segments / 2; ++row)
         for (int column = 0; column < segments; ++column)
-            for (const auto& [x, y] : {std::pair(0, 0), {0, 1}, {1, 1}, {0, 0}, {1, 1}, {1, 0}})
+            for (const auto& [x, y] : {std::pair(0, 0), {1, 0}, {1, 1}, {0, 0}, {1, 1}, {0, 1}})
                 mesh.push_back(corner(column + x, row + y));
     return mesh;
 }
