@@ -88,8 +88,7 @@ public:
     ProgramRunner(const CEffectPass& pass, IMaterialRenderChunkView& chunk, const CViewRenderInfo& view,
                   uint32_t firstPoint)
         : material_(*pass.material_),
-          values_(material_.object.getRemap()),
-          device_(*material_.effect.effects().core().device()),
+          device_(*pass.device_),
           program_(pass.record_->record.program),
           chunk_(chunk),
           view_(view),
@@ -113,10 +112,15 @@ public:
     }
     template <typename Value>
     void array(ShaderStage stage, const ConstantName&, Value&& value) {
+        std::array<CVector4, 4> values;
         uint32_t next = 0;
         forEachRegisters(program_, true, [&](const ListedRegisters& registers) {
-            for (uint32_t i = 0; i < registers.count; ++i)
-                setRegister(device_, stage, registers.set, registers.first + i, value(*this, next++));
+            for (uint32_t done = 0; done < registers.count;) {
+                const uint32_t count = std::min(registers.count - done, static_cast<uint32_t>(values.size()));
+                for (uint32_t i = 0; i < count; ++i) values[i] = value(*this, next++);
+                setRegisters(device_, stage, registers.set, registers.first + done, std::span(values).first(count));
+                done += count;
+            }
         });
     }
     void fog(ShaderStage stage, const CFogProvider& provider) {
@@ -150,11 +154,21 @@ public:
     const CMatrix4& worldViewProjection() const { return chunk_.getWorldViewProjection(); }
     CVector3 eye() { return transformPoint(view_.eye(), inverseWorld()); }
 
-    bool boolValue(uint32_t i) const { return values_ ? *values_->bools[i] : material_.material.bools[i]; }
-    int32_t longValue(uint32_t i) const { return values_ ? *values_->longs[i] : material_.material.longs[i]; }
-    float floatValue(uint32_t i) const { return values_ ? *values_->floats[i] : material_.material.floats[i]; }
+    bool boolValue(uint32_t i) const {
+        const auto* const own = material_.object.getRemap();
+        return own ? *own->bools[i] : material_.material.bools[i];
+    }
+    int32_t longValue(uint32_t i) const {
+        const auto* const own = material_.object.getRemap();
+        return own ? *own->longs[i] : material_.material.longs[i];
+    }
+    float floatValue(uint32_t i) const {
+        const auto* const own = material_.object.getRemap();
+        return own ? *own->floats[i] : material_.material.floats[i];
+    }
     const CVector3& vectorValue(uint32_t i) const {
-        return values_ ? *values_->vectors[i] : material_.material.vectors[i];
+        const auto* const own = material_.object.getRemap();
+        return own ? *own->vectors[i] : material_.material.vectors[i];
     }
 
     ColorRGB ambientColor() const { return chunk_.getLightingColor() + view_.scene.getAmbientColor(); }
@@ -194,7 +208,6 @@ public:
 
 private:
     const DrawnMaterial& material_;
-    const CEffectRenderData::ParamRemap* const values_;  // null for those of the material
     IDirect3DDevice9& device_;
     RegisterListReader program_;
     IMaterialRenderChunkView& chunk_;
@@ -208,7 +221,10 @@ private:
 
 CEffectPass::CEffectPass(const DrawnMaterial& material, std::shared_ptr<const DBEffectData> record,
                          const ProgramShape& shape)
-    : material_(&material), record_(std::move(record)), shape_(shape) {
+    : device_(material.effect.effects().core().device()),
+      material_(&material),
+      record_(std::move(record)),
+      shape_(shape) {
     const EffectRecord& pass = record_->record;
     Shaders& shaders = material.effect.effects().shaders();
     vertexShader_ = shaders.vertexShaders(pass.vertexLevel).getShader(pass.vertexShader);
@@ -220,6 +236,10 @@ CEffectPass::CEffectPass(const DrawnMaterial& material, std::shared_ptr<const DB
     program.readListCount();
     SamplerReader reader(*this, program);
     visitSamplers(reader, shape);
+
+    const auto isNoTexture = [](const Sampler& sampler) { return sampler.projectionUse != 0; };
+    setsTextures_ = samplers_.size() > keySamplerCount || std::ranges::any_of(samplers_, isNoTexture) ||
+                    (sceneImageSampler_ != noSceneImage && sceneImageSampler_ >= keySamplerCount);
 
     const auto [layout, streamCount] = material.material.getVertexDeclaration();
     firstFreeStream_ = streamCount;
@@ -250,31 +270,29 @@ const RenderKeyPtr& CEffectPass::renderKey(IDirect3DBaseTexture9* sceneImage) {
 }
 
 void CEffectPass::setTextures(IMaterialRenderChunkView& chunk, bool withFirst) const {
-    IDirect3DDevice9& device = *material_->effect.effects().core().device();
     for (uint32_t i = 0; i < samplers_.size(); ++i) {
         const Sampler& sampler = samplers_[i];
         if (sampler.projectionUse != 0)
-            device.SetTexture(
+            device_->SetTexture(
                 i, material_->material.getSceneRenderTexture(sampler.projectionEntry, sampler.projectionUse, chunk));
         else if (withFirst || i >= keySamplerCount)
-            device.SetTexture(i, sampler.texture ? sampler.texture->getD3DTexture(sampler.kind) : nullptr);
+            device_->SetTexture(i, sampler.texture ? sampler.texture->getD3DTexture(sampler.kind) : nullptr);
     }
     if (sceneImageSampler_ != noSceneImage && (withFirst || sceneImageSampler_ >= keySamplerCount))
-        device.SetTexture(sceneImageSampler_, chunk.getSceneImage());
+        device_->SetTexture(sceneImageSampler_, chunk.getSceneImage());
 }
 
 void CEffectPass::upload(IMaterialRenderChunkView& chunk, const CViewRenderInfo& view, const Draw& draw) const {
     ProgramRunner runner(*this, chunk, view, draw.firstPoint);
     visitProgram(runner, shape_, {});
 
-    IDirect3DDevice9& device = *material_->effect.effects().core().device();
     if (draw.setsShaders) {
-        device.SetVertexShader(vertexShader_.get());
-        device.SetPixelShader(pixelShader_.get());
+        device_->SetVertexShader(vertexShader_.get());
+        device_->SetPixelShader(pixelShader_.get());
     }
-    setTextures(chunk, draw.setsShaders);
-    device.SetVertexDeclaration(declaration_.get());
-    if (draw.rectangle) setScissor(device, *draw.rectangle, view);
+    if (draw.setsShaders || setsTextures_) setTextures(chunk, draw.setsShaders);
+    device_->SetVertexDeclaration(declaration_.get());
+    if (draw.rectangle) setScissor(*device_, *draw.rectangle, view);
 }
 
 std::optional<ScreenRect> findLitRectangle(const EffectPointLight& light, const CViewRenderInfo& view) {

@@ -49,16 +49,19 @@ private:
 
     void setTextures(IMaterialRenderChunkView& chunk, bool withFirst) const;
 
+    // What each draw needs comes first.
+    IDirect3DDevice9* device_;
     const DrawnMaterial* material_;
     std::shared_ptr<const DBEffectData> record_;
     ProgramShape shape_;
-    ComPtr<IDirect3DVertexShader9> vertexShader_;
-    ComPtr<IDirect3DPixelShader9> pixelShader_;
-    std::vector<Sampler> samplers_;
-    uint8_t sceneImageSampler_ = noSceneImage;
     VDeclManager::Reference declaration_;
     uint32_t firstFreeStream_ = 0;
+    uint8_t sceneImageSampler_ = noSceneImage;
+    bool setsTextures_ = false;  // besides those of the key
+    std::vector<Sampler> samplers_;
     RenderKeyPtr key_;
+    ComPtr<IDirect3DVertexShader9> vertexShader_;
+    ComPtr<IDirect3DPixelShader9> pixelShader_;
 };
 
 // Where a moving light can be seen to fall on something. Nothing when that is nowhere.

@@ -105,8 +105,8 @@ ProgramShape::ProgramShape(const EffectValues& values, const EffectSummary& summ
       textures(countOf(values.textures.list)),
       extraTextures(countOf(values.fixedTextures) + countOf(summary.customTextures)),
       lightInputs(countOf(summary.lightInputs)),
-      fog(&fog),
-      transform(&transform),
+      fog(fog.countPixelConstants() != 0 ? &fog : nullptr),
+      transform(transform.texts.declarations.empty() ? nullptr : &transform),
       isFirst(isFirst),
       hasDistancePlane(hasDistancePlane) {}
 

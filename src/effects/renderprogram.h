@@ -29,7 +29,7 @@ struct ProgramShape {
     uint32_t bools, longs, floats, vectors, textures;  // of the material
     uint32_t extraTextures;                            // of the effect itself
     uint32_t lightInputs;
-    const CFogProvider* fog;
+    const CFogProvider* fog;  // these are null when they have no constants
     const CTransformProvider* transform;
     bool isFirst;  // with the ambient light
     bool hasDistancePlane;
@@ -109,10 +109,10 @@ void visitProgram(Side& side, const ProgramShape& shape, const CPassDesc& pass) 
     const uint32_t vertexLightmaps = side.lightCount(&LightCounts::vertexLightmaps, pass);
     side.samplers(shape);
     visitShader(side, ShaderStage::pixel, shape, pass);
-    side.fog(ShaderStage::pixel, *shape.fog);
+    if (shape.fog) side.fog(ShaderStage::pixel, *shape.fog);
     visitShader(side, ShaderStage::vertex, shape, pass);
-    side.transform(*shape.transform);
-    side.fog(ShaderStage::vertex, *shape.fog);
+    if (shape.transform) side.transform(*shape.transform);
+    if (shape.fog) side.fog(ShaderStage::vertex, *shape.fog);
 
     if (lightmaps != 0) {
         const uint32_t first = side.count(pass.offsets.lightmaps);

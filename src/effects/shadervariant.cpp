@@ -98,6 +98,7 @@ CShaderGenContext::Inputs inputsOf(const EffectVariant& variant) {
 
 ShaderVariant shadersOf(const EffectVariant& variant, const GraphShaders& nodes,
                         const CShaderGenContext::Inputs& inputs) {
+    const Effects& effects = variant.effect.effects();
     const ProgramShape shape = variant.shapeOf(0);
     const int32_t normal = variant.summary.normal;
     return {.nodes = nodes,
@@ -110,8 +111,8 @@ ShaderVariant shadersOf(const EffectVariant& variant, const GraphShaders& nodes,
             .vectorCount = shape.vectors,
             .textureCount = shape.textures,
             .profile = variant.profile,
-            .fog = *shape.fog,
-            .transform = *shape.transform,
+            .fog = effects.fogProvider(variant.fogType()),
+            .transform = effects.transformProvider(variant.transformProvider),
             .lights = variant.lights};
 }
 
@@ -287,7 +288,7 @@ ProgramShape EffectVariant::shapeOf(size_t pass) const {
     const Effects& effects = effect.effects();
     return {effect.values(),
             summary,
-            effects.fogProvider(singlePass ? 0 : request.fogType),
+            effects.fogProvider(fogType()),
             effects.transformProvider(transformProvider),
             hasAmbient && pass == 0,
             request.hasDistancePlane};

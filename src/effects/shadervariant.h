@@ -23,6 +23,7 @@ struct EffectVariant {
 
     const EffectSummary::ColorOutput& colorOutput() const;
     int32_t output() const;  // the node that it draws; -1 when the effect has none
+    uint32_t fogType() const { return singlePass ? 0 : request.fogType; }
     ProgramShape shapeOf(size_t pass) const;
 };
 

@@ -26,23 +26,17 @@ void setIntegers(IDirect3DDevice9& device, ShaderStage stage, uint32_t index, co
 void setInColumns(IDirect3DDevice9& device, ShaderStage stage, RegisterListReader& list,
                   std::span<const CVector4> columns) {
     forEachRegisters(list, true, [&](const ListedRegisters& registers) {
-        const size_t count = std::min<size_t>(registers.count, columns.size());
+        const auto count = std::min(registers.count, static_cast<uint32_t>(columns.size()));
+        if (registers.set != D3DXRS_BOOL)
+            return setRegisters(device, stage, registers.set, registers.first, columns.first(count));
         for (uint32_t i = 0; i < count; ++i) {
-            CVector4 column = columns[i];
-            if (registers.set == D3DXRS_BOOL) column.x = std::trunc(column.x);  // as the integers would say
-            setRegister(device, stage, registers.set, registers.first + i, column);
+            const CVector4 flag = {std::trunc(columns[i].x), 0, 0, 0};  // as the integers would say
+            setRegister(device, stage, registers.set, registers.first + i, flag);
         }
     });
 }
 
 }  // namespace
-
-uint32_t RegisterListReader::readListCount() {
-    const uint8_t first = readListByte();
-    if (first != 0xFF) return first;
-    const uint32_t low = readRegister();
-    return low | static_cast<uint32_t>(readRegister()) << 16;
-}
 
 void setRegister(IDirect3DDevice9& device, ShaderStage stage, uint32_t registerSet, uint32_t index,
                  const CVector4& value) {
@@ -57,6 +51,17 @@ void setRegister(IDirect3DDevice9& device, ShaderStage stage, uint32_t registerS
     } else if (registerSet == D3DXRS_BOOL) {
         const BOOL flag = value.x != 0;
         vertex ? device.SetVertexShaderConstantB(index, &flag, 1) : device.SetPixelShaderConstantB(index, &flag, 1);
+    }
+}
+
+void setRegisters(IDirect3DDevice9& device, ShaderStage stage, uint32_t registerSet, uint32_t first,
+                  std::span<const CVector4> values) {
+    const auto count = static_cast<uint32_t>(values.size());
+    if (registerSet == D3DXRS_FLOAT4) {
+        stage == ShaderStage::vertex ? device.SetVertexShaderConstantF(first, &values.data()->x, count)
+                                     : device.SetPixelShaderConstantF(first, &values.data()->x, count);
+    } else {
+        for (uint32_t i = 0; i < count; ++i) setRegister(device, stage, registerSet, first + i, values[i]);
     }
 }
 

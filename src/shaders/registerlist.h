@@ -40,7 +40,12 @@ public:
         return static_cast<uint16_t>(low | readListByte() << 8);
     }
     // A length among the lists: one byte, or 0xFF and four.
-    uint32_t readListCount();
+    uint32_t readListCount() {
+        const uint8_t first = readListByte();
+        if (first != 0xFF) return first;
+        const uint32_t low = readRegister();
+        return low | static_cast<uint32_t>(readRegister()) << 16;
+    }
     // Passes an empty list, so that nobody computes a value for it.
     bool skipEmptyList() {
         if (current_ < end_ && *current_ != 0) return false;
@@ -92,9 +97,11 @@ void setConstant(IDirect3DDevice9& device, ShaderStage stage, RegisterListReader
 void setConstant(IDirect3DDevice9& device, ShaderStage stage, RegisterListReader& list, const CMatrix& value);
 void setConstant(IDirect3DDevice9& device, ShaderStage stage, RegisterListReader& list, const CMatrix4& value);
 
-// One register of one set, with the same conversions.
+// Registers of one set, with the same conversions.
 void setRegister(IDirect3DDevice9& device, ShaderStage stage, uint32_t registerSet, uint32_t index,
                  const CVector4& value);
+void setRegisters(IDirect3DDevice9& device, ShaderStage stage, uint32_t registerSet, uint32_t first,
+                  std::span<const CVector4> values);
 
 // Reads one sampler list.
 template <typename Use>

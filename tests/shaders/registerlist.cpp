@@ -27,8 +27,7 @@ TEST(RegisterLists, SetEveryRegisterThatTheyName) {
     EXPECT_EQ(calls({2, 3, 0}, 16777217), "SetVertexShaderConstantI 3 16777217 0 0 1\n");
     // A damaged list asks for more columns than there are, or ends in the middle.
     EXPECT_EQ(calls({1, 10, 0, 200}, CMatrix{{{1, 2, 3}, {4, 5, 6}, {7, 8, 9}, {10, 11, 12}}}),
-              "SetVertexShaderConstantF 10 1 4 7 10\nSetVertexShaderConstantF 11 2 5 8 11\n"
-              "SetVertexShaderConstantF 12 3 6 9 12\n");
+              "SetVertexShaderConstantF 10 1 4 7 10 2 5 8 11 3 6 9 12\n");
     EXPECT_EQ(calls({0x81, 4}, true), "SetVertexShaderConstantF 4 1 0 0 1\n");
 }
 
