@@ -51,7 +51,8 @@ for it. All effects lie in `effect/library.xml`; those of the sample content are
   of its outputs; a node reads only those that stand before it. An empty `Input` reads nothing, where that is allowed.
 - **Parameters** stand in `Attributes`. Materials can change them, each under the name that it has there. `DisplayName`
   gives it another name, `Alias` joins parameters of several nodes, and `DisplayName=""` keeps the value in the effect:
-  `<Power Value="20" DisplayName="Shine"/>`. Textures are the identifiers of `tex/library.xml`, colours look like
+  `<Power Value="20" DisplayName="Shine"/>`. Parameters of one name and different values stay in the effect, too. Only
+  textures that materials can change are repeated over a surface. Textures are the identifiers of `tex/library.xml`, colours look like
   `1, 0.5, 0`.
 - **Settings** belong to the graph. They stand in `InternalAttributes`: `<Blending Value="1"/>`. Those that end in
   `Stream` choose a set of the mesh's vertex data, `ProjIndex` a scene render of the object. Of several outputs of one

@@ -35,7 +35,6 @@ enum Kind : uint32_t {
     number = 4,
     textureAndAlpha = 6,
     sceneRender = 8,
-    customTexture = 9,
     cubeMap = 11,
     meshNormal = 12,
     fresnel = 13,
@@ -43,7 +42,6 @@ enum Kind : uint32_t {
     normalMap = 15,
     bumpUV = 16,
     bumpedCubeMap = 17,
-    splitRGBA = 100,
     timesNumber = 102,
     timesNumberLit = 103,
     timesColor = 104,
@@ -54,7 +52,6 @@ enum Kind : uint32_t {
     addLit = 123,
     multiplyNumbers = 126,
     addNumbers = 127,
-    invertNumber = 129,
     brighten = 130,
     waves = 133,
     reflectedScene = 141,
@@ -90,8 +87,8 @@ struct Value {
 // A parameter or setting of a node. Materials see a parameter only when it has a name for them.
 struct Setting {
     const char* name;
-    std::string value;  // as in a file; a texture by its name
-    const char* nameForMaterials = "";
+    std::string value;                  // as in a file; a texture by its name
+    const char* nameForMaterials = "";  // textures without one are not repeated
 };
 
 // A graph that grows from its inputs to its outputs.
@@ -244,51 +241,51 @@ void makeChrome(Draft& draft) {
 
 void makeTreadPlate(Draft& draft) {
     const Value steel = draft.texture("treadplate"), frame = draft.add(bumpUV);
-    const Value bumps = draft.add(normalMap, {frame}, {{"Normal Map", "treadplate_normal"}});
+    const Value bumps = draft.add(normalMap, {frame}, {{"Normal Map", "treadplate_normal", "Normal Map"}});
     const Value sky = draft.add(bumpedCubeMap, {bumps, frame}, {{"Cubemap", "sky", "Reflection"}});
     const Value lit = draft.add(glossyBumpyLight, {steel, draft.plainColor("0.6, 0.6, 0.6")},
-                                {{"Power", "30"}, {"Normal Map", "treadplate_normal"}});
+                                {{"Power", "30"}, {"Normal Map", "treadplate_normal", "Normal Map"}});
     const Value mirrored = draft.add(timesColor, {sky, steel});
     draft.show(draft.add(blendLit, {lit, draft.shining(mirrored), draft.plainNumber("0.5", "Polish")}), steel);
 }
 
 // What one sees through
 
+// What it mirrors comes on top of what is behind.
 void makeGlass(Draft& draft) {
-    const Value tint = draft.plainColor("0.3, 0.5, 0.4", "Tint");
-    const Value mirrors = draft.mirrors("fresnel_glass"), sky = draft.shining(draft.mirroredSky());
-    const Value lit = draft.add(glossyLight, {tint, draft.plainColor("2, 2, 2")}, {{"Power", "120"}});
-    const Value surface = draft.add(blendLit, {lit, sky, mirrors});
+    const Value tint = draft.plainColor("0.1, 0.16, 0.13", "Tint"), mirrors = draft.mirrors("fresnel_glass");
+    const Value lit = draft.add(glossyLight, {tint, draft.plainColor("1, 1, 1")}, {{"Power", "120"}});
+    const Value sky = draft.add(timesNumber, {draft.mirroredSky(), mirrors});
+    const Value surface = draft.add(addLit, {lit, draft.shining(sky)});
     const Value opacity = draft.add(addNumbers, {mirrors, draft.plainNumber("0.2", "Opacity")});
-    for (const Kind output : {outputRGBA, planarRGBA}) draft.add(output, {surface, opacity}, {{"Blending", "1"}});
+    for (const Kind output : {outputRGBA, planarRGBA}) draft.add(output, {surface, opacity}, {{"Blending", "2"}});
     draft.add(bakedColor, {tint});
     draft.add(bakedAlpha, {opacity});
 }
 
-// Its colours are those of light in a thin film. They come on top of what is behind.
+// Its colours are those of light in a thin film.
 void makeSoapBubble(Draft& draft) {
     const Value angle = draft.add(viewAngle);
     const auto film = [&](const char* channel, const char* wave) {
         return draft.add(timesNumber, {draft.plainColor(channel), draft.add(formula, {angle}, {{"Function", wave}})});
     };
-    const Value rainbow = draft.add(addRGB, {draft.add(addRGB, {film("1, 0, 0", "0.5 + 0.5 * cos(14 * val)"),
-                                                                film("0, 1, 0", "0.5 + 0.5 * cos(17 * val)")}),
-                                             film("0, 0, 1", "0.5 + 0.5 * cos(21 * val)")});
-    const Value rim = draft.add(formula, {angle}, {{"Function", "0.1 + 0.7 * (1 - val) * (1 - val)"}});
-    const Value shine = draft.add(timesNumber, {draft.add(timesColor, {rainbow, draft.mirroredSky()}), rim});
-    const Value opacity = draft.add(multiplyNumbers, {rim, draft.plainNumber("0.4", "Opacity")});
-    for (const Kind output : {outputRGBA, planarRGBA}) draft.add(output, {shine, opacity}, {{"Blending", "2"}});
+    const Value warm =
+        draft.add(addRGB, {film("1, 0, 0", "0.6 + 0.4 * cos(14 * val)"), film("0, 1, 0", "0.6 + 0.4 * cos(17 * val)")});
+    const Value rainbow = draft.add(addRGB, {warm, film("0, 0, 1", "0.6 + 0.4 * cos(21 * val)")});
+    const Value shine = draft.add(timesColor, {rainbow, draft.mirroredSky()});
+    const Value rim = draft.add(formula, {angle}, {{"Function", "0.15 + 0.7 * (1 - val) * (1 - val)"}});
+    for (const Kind output : {outputRGBA, planarRGBA}) draft.add(output, {shine, rim}, {{"Blending", "1"}});
 }
 
 void makeWater(Draft& draft) {
     const Value deep = draft.plainColor("0.02, 0.12, 0.14", "Colour");
-    const Value ripples = draft.add(normalMap, {draft.add(bumpUV)}, {{"Normal Map", "ripples"}});
+    const Value ripples = draft.add(normalMap, {draft.add(bumpUV)}, {{"Normal Map", "ripples", "Normal Map"}});
     const Value above = draft.add(reflectedScene, {ripples}, {{"Ripples", "0.05", "Ripples"}});
     const Value below = draft.add(refractedScene, {ripples}, {{"Ripples", "0.03"}});
     const Value clear = draft.add(blendRGB, {below, deep, draft.plainNumber("0.35", "Murkiness")});
     const Value surface = draft.add(blendRGB, {clear, above, draft.mirrors("fresnel_water")});
     const Value sparks = draft.add(glossyBumpyLight, {draft.plainColor("0, 0, 0"), draft.plainColor("1, 1, 1")},
-                                   {{"Power", "150"}, {"Normal Map", "ripples"}});
+                                   {{"Power", "150"}, {"Normal Map", "ripples", "Normal Map"}});
     draft.add(outputRGB, {draft.add(addLit, {sparks, draft.shining(surface)})});
     draft.add(planarRGB, {draft.add(dullLight, {deep})});
     draft.add(bakedColor, {deep});
@@ -351,14 +348,13 @@ void makeTartan(Draft& draft) {
 
 void makeMist(Draft& draft) {
     draft.add(outputFog, {},
-              {{"Multiplier", "1"}, {"Density", "0.35", "Density"}, {"Color", "0.75, 0.8, 0.85", "Colour"}});
+              {{"Multiplier", "1"}, {"Density", "0.25", "Density"}, {"Color", "0.6, 0.7, 0.8", "Colour"}});
 }
 
 void makeHotAir(Draft& draft) {
-    const Value noise = draft.add(splitRGBA, {draft.add(customTexture, {}, {{"Texture", "noise"}})});
     const Value middle = draft.add(formula, {draft.add(viewAngle)}, {{"Function", "saturate(val) * saturate(val)"}});
-    const Value strength = draft.add(multiplyNumbers, {draft.plainNumber("0.6", "Strength"), middle});
-    draft.add(outputDistortion, {draft.plainColor("0, 0, 0"), draft.add(multiplyNumbers, {{noise.node, 1}, strength})});
+    const Value strength = draft.add(multiplyNumbers, {middle, draft.plainNumber("0.6", "Strength")});
+    draft.add(outputDistortion, {draft.plainColor("0, 0, 0"), strength});
 }
 
 struct Sample {
@@ -379,14 +375,14 @@ constexpr Sample samples[] = {
     {"Chrome", u"Mirrors the sky, and lights as sparks.", makeChrome},
     {"Tread plate", u"Steel that mirrors the sky in its bumps.", makeTreadPlate},
     {"Glass", u"One looks through it, but sees the sky at its rim.", makeGlass},
-    {"Soap bubble", u"Adds its colours to what is behind.", makeSoapBubble},
+    {"Soap bubble", u"All colours of a thin film, most at its rim.", makeSoapBubble},
     {"Water", u"Mirrors the scene, and bends what lies below. Needs a scene render of its plane.", makeWater},
     {"Window", u"A wall with a window that glows at night.", makeWindow},
     {"Monitor", u"Shows another view of the scene. Needs a scene render.", makeMonitor},
     {"Wire fence", u"Has holes.", makeFence},
     {"Leaves", u"Have holes and two sides, and light shines through.", makeLeaves},
     {"Tartan", u"Cloth with a lining of another colour.", makeTartan},
-    {"Mist", u"Fills an object.", makeMist},
+    {"Mist", u"Fills an object with light in the air.", makeMist},
     {"Hot air", u"Bends the picture behind an object.", makeHotAir},
 };
 

@@ -345,12 +345,11 @@ Texel window(const CVector2& at) {
 }
 
 Texel ripples(const CVector2& at, float time) {
-    float height = 0;
-    for (int layer = 0; layer < 3; ++layer) {
+    float height = 0.42f, strength = 0.6f;
+    for (int layer = 0; layer < 3; ++layer, strength *= 0.45f) {
         const int cells = 3 << layer;
-        // Crests are sharper than the valleys between them.
         const float wave = noise({at.x, at.y, time}, {cells, cells + 1, 1 + layer}, 221 + static_cast<uint32_t>(layer));
-        height += (1 - 2 * std::abs(wave)) / static_cast<float>(2 << layer);
+        height += strength * (0.5f - std::sqrt(2 * wave * wave + 0.04f));  // crests are sharper than valleys
     }
     return {ColorRGB{1, 1, 1} * height, height};
 }
