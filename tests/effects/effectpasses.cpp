@@ -9,6 +9,7 @@
 #include "effects/shadervariant.h"
 #include "effects/smalleffect.h"
 #include "effects/surfacekit.h"
+#include "folders.h"
 #include "foundation/variant.h"
 #include "shaders/effectscache.h"
 #include "shaders/shaderinspection.h"
@@ -83,7 +84,7 @@ private:
 };
 
 struct SampleEffectPasses : EffectPasses {
-    SampleEffectPasses() : EffectPasses(recording, SAMPLE_DATA) {}
+    SampleEffectPasses() : EffectPasses(recording, sampleDataFolder) {}
 };
 
 struct DrawnEffectPasses : EffectPasses, IRenderNormalCallback {
