@@ -12,7 +12,7 @@ struct ILensFlareConfig : IBase {
     struct Corona {
         uint32_t index = 0;   // which square of the texture, from the left
         float position = 0;   // 1 at the light, 0 in the middle of the screen, negative beyond
-        float scale = 0;      // half its size, in halves of the screen's height
+        float scale = 0;      // its size, in halves of the screen's height
         float intensity = 0;  // 0 to 1
     };
 

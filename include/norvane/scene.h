@@ -91,7 +91,8 @@ struct ISceneView : IGeneric {
     virtual ICamera* getCamera() = 0;
     virtual ICamera* getForegroundCamera() = 0;  // for the foreground layer, as the weapon in a player's hand
     virtual ITargetSurface* getSurface() = 0;
-    // Between `beginScene` and `endScene`. All but the colour may be null.
+    // Between `beginScene` and `endScene`. All but the colour may be null. The background image is stretched over the
+    // clear colour; where it has alpha, its colours are multiplied by it.
     virtual bool render(const ColorRGB& clearColor, IImage* background = nullptr, bool wireframe = false,
                         SCENE_RENDER_STAT* statistics = nullptr, IRenderCallback* callback = nullptr) = 0;
     virtual ShadowMode getShadowMode() = 0;

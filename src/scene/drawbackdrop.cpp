@@ -17,8 +17,7 @@ void drawImage(Core& core, CRImageImpl& image, bool hasAlpha, const CViewRenderI
     if (!core.quads().fillScreenQuad({{view.width, view.height}, {size.Width, size.Height}, {size.Width, size.Height}}))
         return;
     IDirect3DDevice9& device = *core.device();
-    const ScopedRenderState depth(device, D3DRS_ZENABLE, FALSE, TRUE);
-    const ScopedRenderState side(device, D3DRS_CULLMODE, D3DCULL_NONE, D3DCULL_CCW);
+    const ScopedStateGroup states(core.stateBlocks(), StateGroup::skyBox);
     const ScopedRenderState blend(device, D3DRS_ALPHABLENDENABLE, TRUE, FALSE, hasAlpha);
     const ScopedRenderState behind(device, D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA, D3DBLEND_ONE, hasAlpha);
     device.SetPixelShader(core.internals().textureColor());

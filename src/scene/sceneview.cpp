@@ -19,7 +19,12 @@ void CSceneView::removeGeometry(uint32_t index) {
 }
 
 void CSceneView::addAllGeometries() {
-    for (const CScene::Entry& entry : scene_->geometries()) geometryViews_.push_back(entry.geometry->createView(*this));
+    try {
+        for (const CScene::Entry& entry : scene_->geometries()) CSceneView::addGeometry(*entry.geometry);
+    } catch (...) {
+        removeAllGeometries();  // while the whole view is there
+        throw;
+    }
 }
 
 void countDraws(const CViewRenderInfo& view, SCENE_RENDER_STAT* statistics) {

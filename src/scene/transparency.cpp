@@ -2,6 +2,7 @@
 
 #include "core/rendertargetstate.h"
 #include "core/scopedrenderstate.h"
+#include "foundation/colors.h"
 #include "scene/rootsceneview.h"
 #include "scene/scenes.h"
 #include "scene/scopedqueue.h"
@@ -15,20 +16,23 @@ namespace {
 
 constexpr float leastTransparency = 0.001f;
 
-// A picture of its own needs the depth of the scene around it, too.
-void startLayer(IDirect3DDevice9& device, const CRootSceneView::Targets& targets) {
-    ComPtr<IDirect3DSurface9> depth;
+// The geometry is drawn over a copy of the picture: where it is not, or only partly, the two are the same. It needs the
+// depth of what is around it, too.
+void startLayer(IDirect3DDevice9& device, const CRootSceneView::Targets& targets, const RECT& area) {
+    ComPtr<IDirect3DSurface9> picture, depth;
+    device.GetRenderTarget(0, picture.put());
     device.GetDepthStencilSurface(depth.put());
-    device.SetRenderTarget(0, targets.layer.surface().get());
+    const ComPtr<IDirect3DSurface9> layer = targets.layer.surface();
+    device.SetRenderTarget(0, layer.get());
     device.SetDepthStencilSurface(nullptr);
-    device.Clear(0, nullptr, D3DCLEAR_TARGET, 0, 1, 0);
     device.EndScene();  // depth can be copied only between scenes
+    device.StretchRect(picture.get(), &area, layer.get(), &area, D3DTEXF_NONE);
     device.StretchRect(depth.get(), nullptr, targets.layerDepth.get(), nullptr, D3DTEXF_NONE);
     device.BeginScene();
     device.SetDepthStencilSurface(targets.layerDepth.get());
 }
 
-// Over the picture. The states around it are those of all that is seen through.
+// Over the picture. The states afterwards are those of all that is seen through.
 void blendLayer(Core& core, IDirect3DTexture9& layer, const RECT& area, const CViewRenderInfo& view, float opacity) {
     IDirect3DDevice9& device = *core.device();
     const RectF rect(Rect{area.left, area.top, area.right, area.bottom});
@@ -37,9 +41,10 @@ void blendLayer(Core& core, IDirect3DTexture9& layer, const RECT& area, const CV
     const ScopedRenderState side(device, D3DRS_CULLMODE, D3DCULL_NONE, D3DCULL_CCW);
     const ScopedRenderState depth(device, D3DRS_ZENABLE, FALSE, TRUE);
     const ScopedRenderState solid(device, D3DRS_FILLMODE, D3DFILL_SOLID, D3DFILL_WIREFRAME, view.isWireframe);
-    const CVector4 color = {1, 1, 1, opacity};
-    device.SetPixelShader(core.internals().textureFpColorModulate());
-    device.SetPixelShaderConstantF(0, &color.x, 1);
+    const ScopedRenderState source(device, D3DRS_SRCBLEND, D3DBLEND_BLENDFACTOR, D3DBLEND_SRCALPHA);
+    const ScopedRenderState behind(device, D3DRS_DESTBLEND, D3DBLEND_INVBLENDFACTOR, D3DBLEND_INVSRCALPHA);
+    device.SetRenderState(D3DRS_BLENDFACTOR, toARGB(ColorRGBA{opacity, opacity, opacity, opacity}));
+    device.SetPixelShader(core.internals().textureFpColor());
     device.SetTexture(0, &layer);
     core.quads().draw();
 }
@@ -72,18 +77,12 @@ void CGeomTransparency::draw(IRenderChunkView&, CViewRenderInfo& view, const voi
     IDirect3DDevice9& device = *core.device();
     {
         const CRenderTargetState picture(device);
-        ComPtr<IDirect3DSurface9> behind;
-        device.GetRenderTarget(0, behind.put());
-        startLayer(device, targets);
-
+        startLayer(device, targets, area);
         CScenePassQueue& queue = sceneView.layerQueue();
         const ScopedQueue scope(queue);
         submitOpaque(geometryView, queue, view);
-        // What it has that is seen through itself is blended with the picture behind it.
-        if (!queue.sorted().isEmpty())
-            device.StretchRect(behind.get(), &area, targets.layer.surface().get(), &area, D3DTEXF_NONE);
         core.stateBlocks().apply(StateGroup::transparencyBegin);
-        queue.render(view, statistics, nullptr, true);
+        queue.render(view, statistics);
         targets.layer.resolve(device);
     }
     blendLayer(core, *targets.layer.texture, area, view, 1 - transparency_);
