@@ -8,13 +8,16 @@
 #include "host/owned.h"
 #include "lighting/lighting.h"
 #include "overlay/overlay.h"
-#include "scene/scene.h"
 #include "scene/scenes.h"
 #include "testfolderhost.h"
 #include "textures/textures.h"
 
 #include <devicehooks.h>
 #include <gtest/gtest.h>
+
+namespace renderer {
+class CScene;
+}
 
 // The rooms of the renderer, put together as it does that itself. A test has them at hand, without what the host sees
 // of them.
@@ -42,9 +45,10 @@ struct TestRooms {
         shaders.openCaches([&] { textures.makeMovingTools(); });
     }
 
-    // A world without anything.
-    ReleasePtr<renderer::CScene> createScene() {
-        return ReleasePtr<renderer::CScene>(static_cast<renderer::CScene*>(scenes.createScene()));
+    // A world without anything. Who calls it includes "scene/scene.h": most tests do without.
+    template <typename Scene = renderer::CScene>
+    ReleasePtr<Scene> createScene() {
+        return ReleasePtr<Scene>(static_cast<Scene*>(scenes.createScene()));
     }
 
     std::vector<std::string> takeCalls() { return devicehooks::takeCalls(core.device()); }

@@ -3,6 +3,7 @@
 #include "host/sectordata.h"
 #include "polygonbox.h"
 #include "scene/occluders.h"
+#include "scene/scene.h"
 #include "scene/sceneview.h"
 #include "scene/visibilitysystem.h"
 #include "testrooms.h"
