@@ -26,3 +26,4 @@ std::unique_ptr<Scene> createTestCard(const Display& display);
 std::unique_ptr<Scene> createShapes(const Display& display);
 std::unique_ptr<Scene> createTextures(const Display& display);
 std::unique_ptr<Scene> createComposer(const Display& display);
+std::unique_ptr<Scene> createWorld(const Display& display);

@@ -69,12 +69,18 @@ public:
     void makeSurfaces();
     void makeWater();
     void makeSky();
+    void makeSkyBox();
+    void makeCoronas();
+    void makeRidge();
+    void makeShimmer();
     void saveLibrary();
 
 private:
     // Before each, because some take long.
     void tell(const WText& name);
-    ImagePtr makeImage(uint32_t edge, const std::vector<uint32_t>& pixels);
+    ImagePtr makeImage(uint32_t width, uint32_t height, const std::vector<uint32_t>& pixels);
+    ImagePtr makeImage(uint32_t edge, const std::vector<uint32_t>& pixels) { return makeImage(edge, edge, pixels); }
+    void addPicture(const WText& name, const WChar* category, TextureFormat format, ITBImage& image);
     ImagePtr makeFrames(const WText& name, uint32_t edge, Texel (*surface)(const CVector2& at, float time));
     void keepOriginal(ITBImage& image, const WText& name);
     void classify(uint64_t identifier, const WChar* category);
@@ -94,15 +100,20 @@ Workshop::Workshop(const std::filesystem::path& data, const std::filesystem::pat
 }
 
 void Workshop::tell(const WText& name) {
-    constexpr size_t waterAndSky = 3;
-    std::printf("%zu of %zu: %s\n", ++begun_, std::size(samples) + waterAndSky, wideToUtf8(name).c_str());
+    constexpr size_t others = 7;
+    std::printf("%zu of %zu: %s\n", ++begun_, std::size(samples) + others, wideToUtf8(name).c_str());
     std::fflush(stdout);
 }
 
-ImagePtr Workshop::makeImage(uint32_t edge, const std::vector<uint32_t>& pixels) {
-    ImagePtr image(renderer_->getTextureBuilder()->createImageFromPixels(pixels.data(), edge, edge, true));
+ImagePtr Workshop::makeImage(uint32_t width, uint32_t height, const std::vector<uint32_t>& pixels) {
+    ImagePtr image(renderer_->getTextureBuilder()->createImageFromPixels(pixels.data(), width, height, true));
     if (!image) throw std::bad_alloc();
     return image;
+}
+
+void Workshop::addPicture(const WText& name, const WChar* category, TextureFormat format, ITBImage& image) {
+    keepOriginal(image, name);
+    classify(renderer_->getTextureLibrary()->addColor(static_cast<uint32_t>(format), &image, name.c_str()), category);
 }
 
 // What the library makes the file from again, should that be lost or want another format.
@@ -122,9 +133,7 @@ void Workshop::makeSurfaces() {
         tell(sample.name);
         Canvas canvas(edge, sample.surface);
         canvas.darkenHollows(sample.hollows);
-        const ImagePtr colors = makeImage(edge, canvas.colors());
-        keepOriginal(*colors, sample.name);
-        classify(library.addColor(static_cast<uint32_t>(sample.format), colors.get(), sample.name), sample.category);
+        addPicture(sample.name, sample.category, sample.format, *makeImage(edge, canvas.colors()));
         if (sample.relief == 0) continue;
 
         const WText name = WText(sample.name) + u"_normal";
@@ -181,9 +190,63 @@ void Workshop::makeSky() {
         pointers[images.size() - 1] = images.back().get();
     }
     const ImagePtr cube(renderer_->getTextureBuilder()->createCubeImage(pointers));
-    keepOriginal(*cube, u"sky");
-    classify(renderer_->getTextureLibrary()->addColor(static_cast<uint32_t>(TextureFormat::dxt1), cube.get(), u"sky"),
-             u"Nature");
+    addPicture(u"sky", u"Nature", TextureFormat::dxt1, *cube);
+}
+
+// The same sky, as scenes have it: a picture for each face.
+void Workshop::makeSkyBox() {
+    tell(u"skybox");
+    constexpr uint32_t edge = 512;
+    struct Face {
+        const WChar* name;
+        CVector3 middle, right, down;  // as those of a cube
+    };
+    static constexpr Face faces[] = {
+        {u"skybox_south", {0, 0, -1}, {-1, 0, 0}, {0, -1, 0}}, {u"skybox_north", {0, 0, 1}, {1, 0, 0}, {0, -1, 0}},
+        {u"skybox_west", {-1, 0, 0}, {0, 0, 1}, {0, -1, 0}},   {u"skybox_east", {1, 0, 0}, {0, 0, -1}, {0, -1, 0}},
+        {u"skybox_up", {0, 1, 0}, {1, 0, 0}, {0, 0, 1}},       {u"skybox_down", {0, -1, 0}, {1, 0, 0}, {0, 0, 1}},
+    };
+    for (const auto& [name, middle, right, down] : faces) {
+        const Canvas canvas(edge, [&](const CVector2& at) {
+            return Texel{sky(normalizeVector3(middle + right * (2 * at.x - 1) + down * (2 * at.y - 1)))};
+        });
+        addPicture(name, u"Sky", TextureFormat::dxt1, *makeImage(edge, canvas.colors()));
+    }
+}
+
+// Square cells, side by side.
+void Workshop::makeCoronas() {
+    tell(u"coronas");
+    constexpr uint32_t edge = 128, width = edge * coronaCount;
+    std::vector<uint32_t> pixels(size_t{width} * edge);
+    for (int number = 0; number < coronaCount; ++number) {
+        const Canvas canvas(edge, [&](const CVector2& at) { return Texel{corona(number, at)}; });
+        const std::vector<uint32_t> cell = canvas.colors();
+        for (uint32_t y = 0; y < edge; ++y)
+            std::copy_n(cell.begin() + y * edge, edge,
+                        pixels.begin() + y * width + static_cast<uint32_t>(number) * edge);
+    }
+    addPicture(u"coronas", u"Light", TextureFormat::argb, *makeImage(width, edge, pixels));
+}
+
+// For behind a scene: its colours are multiplied by its alpha.
+void Workshop::makeRidge() {
+    tell(u"ridge");
+    constexpr uint32_t edge = 512;
+    std::vector<uint32_t> pixels = Canvas(edge, ridge).colors();
+    for (uint32_t& pixel : pixels) {
+        const uint32_t alpha = pixel >> 24;
+        uint32_t multiplied = alpha << 24;
+        for (const int shift : {0, 8, 16}) multiplied |= (pixel >> shift & 0xFF) * alpha / 0xFF << shift;
+        pixel = multiplied;
+    }
+    addPicture(u"ridge", u"Nature", TextureFormat::dxt5, *makeImage(edge, pixels));
+}
+
+void Workshop::makeShimmer() {
+    tell(u"shimmer");
+    constexpr uint32_t edge = 128;
+    addPicture(u"shimmer", u"Light", TextureFormat::argb, *makeImage(edge, Canvas(edge, shimmer).colors()));
 }
 
 void Workshop::saveLibrary() {
@@ -199,6 +262,10 @@ void makeSamples(const std::filesystem::path& data) {
         workshop.makeSurfaces();
         workshop.makeWater();
         workshop.makeSky();
+        workshop.makeSkyBox();
+        workshop.makeCoronas();
+        workshop.makeRidge();
+        workshop.makeShimmer();
         workshop.saveLibrary();
     }
     constexpr auto replacing =

@@ -416,3 +416,47 @@ ColorRGB sky(const CVector3& direction) {
     }
     return minimum(color, ColorRGB{1, 1, 1});
 }
+
+ColorRGB corona(int number, const CVector2& at) {
+    const CVector2 place = {2 * at.x - 1, 2 * at.y - 1};
+    const float away = std::sqrt(dot(place, place)), inside = smoothstep(1, 0.9f, away);
+    switch (number) {
+        case 0: {
+            const float around = std::atan2(place.y, place.x) / (2 * pi) + 0.5f;
+            const float ray = std::pow(std::abs(std::cos(around * 6 * pi)), 40.0f) +
+                              0.5f * smoothstep(0.1f, 0.9f, layers({around, 0.5f}, {48, 1}, 2, 201));
+            const float glow = std::exp(-14 * away) + 0.28f * std::exp(-5 * away) + 0.12f * ray * std::exp(-3 * away);
+            return ColorRGB{1, 0.86f, 0.66f} * (glow * smoothstep(1, 0.4f, away));
+        }
+        case 1: {
+            // A thin rainbow, blue inside.
+            const auto band = [&](float radius) { return std::exp(-900 * (away - radius) * (away - radius)); };
+            return ColorRGB{band(0.88f), band(0.84f), band(0.79f)} * 0.5f;
+        }
+        case 2: {
+            const float rim = smoothstep(0.6f, 0.9f, away);
+            return mix(ColorRGB{0.10f, 0.16f, 0.24f}, ColorRGB{0.24f, 0.40f, 0.50f}, rim) * inside;
+        }
+        default: return ColorRGB{0.50f, 0.62f, 0.30f} * std::exp(-4 * away * away) * inside;
+    }
+}
+
+Texel ridge(const CVector2& at) {
+    constexpr int count = 4;
+    Texel result = {{}, 0, 0};
+    for (int i = 0; i < count; ++i) {
+        const float nearness = static_cast<float>(i) / (count - 1);
+        const float top = 0.50f + 0.26f * nearness -
+                          0.17f * layers({at.x, 0.5f}, {3 + 2 * i, 1}, 6, 211 + 10 * static_cast<uint32_t>(i));
+        if (at.y < top) continue;
+        const ColorRGB rock = mix(ColorRGB{0.52f, 0.38f, 0.46f}, ColorRGB{0.07f, 0.09f, 0.15f}, std::sqrt(nearness));
+        const ColorRGB haze = mix(rock, ColorRGB{0.86f, 0.58f, 0.46f}, 0.45f * (1 - nearness));
+        result = {mix(rock, haze, smoothstep(top, top + 0.22f, at.y)), 0, 1};
+    }
+    return result;
+}
+
+Texel shimmer(const CVector2& at) {
+    const auto bend = [&](uint32_t seed) { return 0.5f + 0.5f * layers(at, {9, 5}, 3, seed); };
+    return {{saturate(bend(251)), saturate(bend(261)), 0.5f}};
+}

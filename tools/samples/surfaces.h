@@ -28,3 +28,13 @@ Texel water(const CVector2& at, float time);
 Texel ripples(const CVector2& at, float time);  // heights as grey
 
 ColorRGB sky(const CVector3& direction);
+
+// What lenses make of a bright light, on black: a glow with rays, a ring, a disc and a spot.
+constexpr int coronaCount = 4;
+ColorRGB corona(int number, const CVector2& at);
+
+// Mountains in the evening, without their sky.
+Texel ridge(const CVector2& at);
+
+// How hot air bends what is behind it: 0.5 in red and green is straight on.
+Texel shimmer(const CVector2& at);
