@@ -23,7 +23,7 @@ void CPostProcess::update(Copy& copy, bool isWanted, const D3DSURFACE_DESC& view
     const ComPtr<IDirect3DTexture9> texture =
         createTargetTexture(manager.core(), {"postprocess", 1}, view.Width, view.Height, D3DFMT_X8R8G8B8);
     if (!texture) return;
-    copy.image.reset(new CRImageRef(manager, texture));
+    copy.image = ComPtr(new CRImageRef(manager, texture));
     copy.area = {0, 0, static_cast<float>(view.Width), static_cast<float>(view.Height)};
 }
 

@@ -26,7 +26,7 @@ public:
 private:
     // A picture of the target.
     struct Copy {
-        ReleasePtr<CRImageRef> image;
+        ComPtr<CRImageRef> image;
         RectFloat area;
     };
 
