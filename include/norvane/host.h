@@ -269,18 +269,19 @@ struct ISector : IBase {
 
 struct ILink : IBase {};
 
-// An opening between two sectors.
+// An opening between two sectors: a rectangle.
 struct IPortal : ILink {
     virtual uint32_t getSectorOnSide(uint32_t side) = 0;  // side 0 or 1
     virtual CVector3 getCenter() = 0;
-    virtual void getAxes(CVector3* u, CVector3* v) = 0;
-    virtual CVector2 getHalfSizes() = 0;  // along u and v
+    virtual void getAxes(CVector3* u, CVector3* v) = 0;  // of length 1; u x v points into the sector of side 0
+    virtual CVector2 getHalfSizes() = 0;                 // along u and v
+    // Around the opening, for somebody who looks through it to this side.
     virtual CObb3D getBoxFromSide(uint32_t side) = 0;
     virtual uint32_t getPortalPointCount() = 0;
     virtual void getPortalPoint(CVector3* point, uint32_t index) = 0;
 };
 
-// An opening from a sector to the world outside the level.
+// An opening from a sector to the world outside the level. From inside, nothing else shows what is out there.
 struct IExteriorLink : ILink {
     virtual uint32_t getInnerSector() = 0;
     virtual CObb3D getBox() = 0;

@@ -19,6 +19,27 @@ int32_t root(const CBSPTree& tree) {
     return tree.nodes.empty() && tree.leaves.empty() ? CBSPTree::outside : 0;
 }
 
+// Calls `visit` with each cell that something may reach into, and with null for the outside, until it returns true;
+// tells whether it did. Frames ask this for things so small that they hardly ever lie on both sides of a plane: only
+// then is there a way to come back for, and memory to keep it in.
+template <typename SideOf, typename Visit>
+bool visitCells(const CBSPTree& tree, const SideOf& sideOf, const Visit& visit) {
+    std::vector<int32_t> open;
+    for (int32_t child = root(tree);;) {
+        if (static_cast<size_t>(child) < tree.nodes.size()) {
+            const CBSPTree::Node& node = tree.nodes[static_cast<size_t>(child)];
+            const int side = sideOf(node.plane);
+            if (side == 0) open.push_back(node.back);
+            child = side < 0 ? node.back : node.front;
+            continue;
+        }
+        if (visit(child == CBSPTree::outside ? nullptr : findLeaf(tree, child))) return true;
+        if (open.empty()) return false;
+        child = open.back();
+        open.pop_back();
+    }
+}
+
 using Polygon = std::vector<CVector3>;
 
 struct Parts {
@@ -70,46 +91,27 @@ bool leavesCell(Polygon polygon, const CBSPTree::Leaf& leaf) {
 }  // namespace
 
 bool treeSearchSphere(const CBSPTree& tree, const CSphere3D& sphere) {
-    std::vector<int32_t> open{root(tree)};
-    while (!open.empty()) {
-        const int32_t child = open.back();
-        open.pop_back();
-        if (child == CBSPTree::outside) continue;
-        if (const CBSPTree::Leaf* const leaf = findLeaf(tree, child)) {
-            const auto isBehind = [&](const CPlane3D& plane) {
-                return distance(plane, sphere.center) <= sphere.radius;
-            };
-            if (std::ranges::all_of(*leaf, isBehind)) return true;
-            continue;
-        }
-        const CBSPTree::Node& node = tree.nodes[static_cast<size_t>(child)];
-        const float height = distance(node.plane, sphere.center);
-        if (height <= sphere.radius) open.push_back(node.back);
-        if (height >= -sphere.radius) open.push_back(node.front);
-    }
-    return false;
+    const auto sideOf = [&](const CPlane3D& plane) {
+        const float height = distance(plane, sphere.center);
+        return (height > sphere.radius) - (height < -sphere.radius);
+    };
+    return visitCells(tree, sideOf, [&](const CBSPTree::Leaf* leaf) {
+        return leaf && std::ranges::all_of(*leaf, [&](const CPlane3D& plane) { return sideOf(plane) <= 0; });
+    });
 }
 
 int classifyObbAgainstTree(const CObb3D& box, const CBSPTree& tree) {
     bool isIn = false, isOut = false;
-    std::vector<int32_t> open{root(tree)};
-    while (!open.empty() && !(isIn && isOut)) {
-        const int32_t child = open.back();
-        open.pop_back();
-        if (child == CBSPTree::outside) {
-            isOut = true;
-        } else if (const CBSPTree::Leaf* const leaf = findLeaf(tree, child)) {
-            int side = -1;
-            for (const CPlane3D& plane : *leaf) side = std::max(side, classifyObbPlane(box, plane));
-            isIn |= side <= 0;
-            isOut |= side >= 0;
-        } else {
-            const CBSPTree::Node& node = tree.nodes[static_cast<size_t>(child)];
-            const int side = classifyObbPlane(box, node.plane);
-            if (side <= 0) open.push_back(node.back);
-            if (side >= 0) open.push_back(node.front);
+    const auto sideOf = [&](const CPlane3D& plane) { return classifyObbPlane(box, plane); };
+    visitCells(tree, sideOf, [&](const CBSPTree::Leaf* leaf) {
+        int side = leaf ? -1 : 1;
+        if (leaf) {
+            for (const CPlane3D& plane : *leaf) side = std::max(side, sideOf(plane));
         }
-    }
+        isIn |= side <= 0;
+        isOut |= side >= 0;
+        return isIn && isOut;
+    });
     return !isIn ? 1 : isOut ? 0 : -1;
 }
 

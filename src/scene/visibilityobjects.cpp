@@ -175,7 +175,7 @@ bool CVisObjGeomTree::finish(CVisibilitySystem& view) {
         std::ranges::transform(byDistance, visible.begin(), [](const auto& entry) { return entry.second; });
     }
     if (visible != parts.visible) {
-        std::swap(visible, parts.visible);
+        parts.visible = visible;
         parts.changed = true;
     }
     return !parts.visible.empty();

@@ -217,6 +217,31 @@ TEST(Visibility, KnowsYardsBetweenRooms) {
     EXPECT_FALSE(table.visibility.isVisible(view));
 }
 
+// A level whose open space is smaller than its room, and given as a closed surface.
+TEST(Visibility, KeepsToTheBoundOfALevel) {
+    TestRooms rooms;
+    const auto scene = rooms.createScene();
+    const PolygonBox space({{0, 0, 0}, {10, 3, 5}});
+    const std::vector<std::span<const uint32_t>> faces(space.faces.begin(), space.faces.end());
+    const LevelBound bound{0.001f, buildBspVolume(space.vertices, faces).tree};
+    const ReleasePtr<engine::ISectorData> sectors(host::createSectorData(
+        host::RoomPlan::read(R"(<Rooms><Room name="a" from="0, 0, 0" to="10, 3, 10"/></Rooms>)")));
+    const CLevelInfo level(*scene, *sectors, &bound, turned, false);
+    const auto placed = [](const CVector3& center) { return transformObb(turned, cubeAt(center)); };
+    const Thing inside(*scene, placed({5, 1, 3})), across(*scene, placed({5, 1, 5})),
+        outside(*scene, placed({5, 1, 7}));
+
+    Looker view(*scene);
+    const auto seenFrom = [&](const CVector3& eye) {
+        view.look(transformPoint(eye, turned), transformDirection(north, turned));
+        return std::vector{inside.visibility.isVisible(view), across.visibility.isVisible(view),
+                           outside.visibility.isVisible(view)};
+    };
+    EXPECT_EQ(seenFrom({5, 1, 1}), (std::vector{true, true, false}));
+    EXPECT_EQ(seenFrom({5, 1, -1}), (std::vector{false, true, true}));
+    EXPECT_EQ(level.sectorsOf(outside.entity).size(), 0u);
+}
+
 TEST(Visibility, LooksIntoAPitFromAbove) {
     TestRooms rooms;
     const auto scene = rooms.createScene();
