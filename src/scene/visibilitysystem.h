@@ -132,7 +132,7 @@ private:
     std::vector<Visibility> objects_;
     std::vector<Parts> parts_;  // of each object
     std::vector<Level> levels_;
-    std::vector<uint32_t> inView_;  // objects that neither the view's planes nor occluders hide
+    std::vector<uint32_t> inView_;  // objects that may be seen; all others are hidden
     std::vector<Shadow> shadows_;
     std::vector<CPlane3D> shadowPlanes_;
     bool isOutsideOnWay_ = false;
