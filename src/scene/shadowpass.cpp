@@ -68,6 +68,16 @@ void beginMap(IDirect3DDevice9& device, const CPooledTarget::Layer& map) {
 
 }  // namespace
 
+void CShadowPass::Shadows::add(uint32_t receiver, const ShadowBatch& maps, const ShadowGroup& shadow) {
+    if (groups[receiver].isEmpty()) receivers.push_back(receiver);
+    groups[receiver].addGroup(maps, shadow);
+}
+
+void CShadowPass::Shadows::clear() {
+    for (const uint32_t receiver : receivers) groups[receiver].clear();
+    receivers.clear();
+}
+
 void CShadowPass::releaseTargets() {
     batches_.clear();
     soft_.releaseTargets();
@@ -94,6 +104,7 @@ void CShadowPass::render(CRootSceneView& view, SceneFrame& frame) {
         drawDepth(view, frame);
         for (size_t first = 0; first < casters_.size(); first += castersPerBatch) {
             const size_t end = std::min(first + castersPerBatch, casters_.size());
+            const ScopedQueue scope(shadows_);
             {
                 const CRenderTargetState screen(device);
                 for (size_t i = first; i < end; ++i) drawMaps(casters_[i], frame.main);
@@ -114,7 +125,7 @@ void CShadowPass::findReceivers(CRootSceneView& view) {
         ILightReceiverView* const seen = record->callback().getReceiverView(view);
         if (seen && seen->isReceiving()) receivers_.push_back({record, seen, boundsOf(record->entity().box())});
     }
-    shadows_.resize(std::max(shadows_.size(), receivers_.size()));
+    shadows_.groups.resize(std::max(shadows_.groups.size(), receivers_.size()));
 }
 
 void CShadowPass::findCasters(const CRootSceneView& view, const CViewRenderInfo& camera) {
@@ -207,8 +218,7 @@ void CShadowPass::drawMaps(const Caster& drawn, CViewRenderInfo& camera) {
     for (const uint32_t number : receiversOf(drawn)) {
         const Receiver& receiver = receivers_[number];
         if (caster.callback().castsOnto(*receiver.record)) receiver.view->drawSecondDepth(camera, map);
-        if (shadows_[number].isEmpty()) shadowed_.push_back(number);
-        shadows_[number].addGroup(maps, shadow);
+        shadows_.add(number, maps, shadow);
     }
 }
 
@@ -221,13 +231,11 @@ void CShadowPass::drawShadows(CViewRenderInfo& camera, bool adds) {
     {
         const ScopedStateGroup marked(core_.stateBlocks(), StateGroup::stencilMasked);
         const ScopedDepthBias bias(core_);
-        for (const uint32_t number : shadowed_) {
+        for (const uint32_t number : shadows_.receivers) {
             receivers_[number].view->setShadowed(true);
-            receivers_[number].view->drawShadow(camera, shadows_[number], adds);
-            shadows_[number].clear();
+            receivers_[number].view->drawShadow(camera, shadows_.groups[number], adds);
         }
     }
-    shadowed_.clear();
     device.Clear(0, nullptr, D3DCLEAR_STENCIL, 0, 1, 0);
 }
 
@@ -239,7 +247,7 @@ void CShadowPass::markReceivers(CViewRenderInfo& camera) {
                                      {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 5, 7, 3}};
     constexpr float margin = 0.05f;
     boxes_.clear();
-    for (const uint32_t number : shadowed_) {
+    for (const uint32_t number : shadows_.receivers) {
         CObb3D box = receivers_[number].record->entity().box();
         box.extents += {margin, margin, margin};
         const auto corners = getObbCorners(box);

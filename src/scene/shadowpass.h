@@ -36,6 +36,14 @@ private:
         uint32_t firstReceiver, receiverCount;  // what its shadow falls on: places in `accepted_`
         CPooledTarget* maps = nullptr;
     };
+    // What falls on the receivers, of one batch.
+    struct Shadows {
+        std::vector<CShadowReceiverGroup> groups;  // for each receiver; there may be more, left from other frames
+        std::vector<uint32_t> receivers;           // those that have some
+
+        void add(uint32_t receiver, const ShadowBatch& maps, const ShadowGroup& shadow);
+        void clear();
+    };
 
     void findReceivers(CRootSceneView& view);
     void findCasters(const CRootSceneView& view, const CViewRenderInfo& camera);
@@ -63,9 +71,8 @@ private:
     // Up to eight casters draw their maps, then the receivers the shadows of these; for the next ones, the maps may lie
     // in the same places.
     std::vector<std::unique_ptr<CRTTargetCache>> batches_;
-    std::vector<CShadowReceiverGroup> shadows_;  // of a batch, for each receiver
-    std::vector<uint32_t> shadowed_;             // receivers that have some
-    std::vector<CVector3> boxes_;                // around these, as triangles
+    Shadows shadows_;
+    std::vector<CVector3> boxes_;  // around their receivers, as triangles
 };
 
 }  // namespace renderer
