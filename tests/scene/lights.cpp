@@ -134,6 +134,34 @@ TEST_F(Lights, ReachTheirReceiversWhateverCameAndWent) {
     }
 }
 
+// Level geometry is large, and mostly empty.
+TEST_F(Lights, ReachPartsOfAnObjectByItsTree) {
+    struct Callback final : ILightReceiverCallback {
+        void lightsChanged(const ReceivedLights& received) override { lightCount = received.dynamic.size(); }
+        ILightReceiverView* getReceiverView(CSceneView&) override { return nullptr; }
+        bool receivesShadowFrom(const CShadowCaster&) override { return true; }
+        size_t lightCount = 0;
+    } callback;
+    const CBounds3D parts[] = {{{-10, -1, -1}, {-8, 1, 1}}, {{8, -1, -1}, {10, 1, 1}}};
+    const CABTree tree = buildTriangleTree(parts, 2).tree;
+    CMatrix world;
+    CGeomEntity entity(*scene, transformAabbToObb(world, tree.box));
+    CLightReceiverRecord receiver(scene->lights(), entity, callback, tree, world);
+    ILightDynamicPoint* const lamp = add(scenes.createLightDynamicPoint({0, 0, 0}, {1, 1, 1}, 5, 0));
+    settle();
+    EXPECT_EQ(callback.lightCount, 0u);
+    lamp->setPosition({0, 0, 9});
+    settle();
+    EXPECT_EQ(callback.lightCount, 0u);
+    world.rows[0] = {0, 0, 1};
+    world.rows[2] = {-1, 0, 0};
+    receiver.setTransform(world);
+    settle();
+    EXPECT_EQ(callback.lightCount, 1u);
+    EXPECT_TRUE(receiver.intersectsObb({{0, 0, -9}, {1, 1, 1}}));
+    EXPECT_FALSE(receiver.intersectsObb({{0, 0, 0}, {1, 1, 1}}));
+}
+
 TEST_F(Lights, AreWorkedOutAnewOnlyWhereSomethingMoved) {
     LitObject* const objects[] = {&add({0, 0, 0}), &add({10, 0, 0}), &add({20, 0, 0})};
     ILightDynamicPoint* const lamp = add(scenes.createLightDynamicPoint({10, 0, 0}, {1, 1, 1}, 2, 0));
