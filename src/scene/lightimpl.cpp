@@ -9,7 +9,7 @@ CLightImpl::CLightImpl(LightKind kind, uint32_t identifier)
     : kind_(kind), identifier_(identifier ? identifier : generateUID32()) {}
 
 void CLightImpl::changed() {
-    if (scene_) scene_->lights().flagLightsChanged();
+    if (scene_) scene_->lights().staticLightChanged();
 }
 
 void CLightImplDynamic::changed() {

@@ -48,6 +48,10 @@ void CSceneLightRegistry::flagLightsChanged() {
     lightsChanged_ = true;
 }
 
+void CSceneLightRegistry::staticLightChanged() {
+    staticChanged_ = true;
+}
+
 void CSceneLightRegistry::dynamicLightChanged(CLightImplDynamic& light) {
     DynamicLight& entry = find(light);
     entry.changed = true;
@@ -64,7 +68,7 @@ void CSceneLightRegistry::setAmbientColor(const ColorRGB& color) {
 void CSceneLightRegistry::setChannelColor(uint32_t channel, const ColorRGB& color) {
     if (color == channelColor(channel)) return;
     channelColors_[channel] = color;
-    colorsChanged_ = true;
+    staticChanged_ = true;
 }
 
 void CSceneLightRegistry::setGrid(CLightingGrid* grid) {
@@ -112,19 +116,7 @@ bool CSceneLightRegistry::isActive(uint32_t channel) const {
 // Once a frame
 
 void CSceneLightRegistry::refresh() {
-    if (lightsChanged_) {
-        findActiveChannels();
-        for (CLightReceiverRecord* const receiver : receivers_) receiver->setLightsChanged();
-    }
-    if (lightsChanged_ || colorsChanged_) {
-        findUniformLights();
-        for (CDynamicLightReceiver* const receiver : dynamicReceivers_) {
-            receiver->moved_ = true;
-            receiver->owner_.setLightsChanged();
-        }
-        for (ICustomLightReceiver* const receiver : customReceivers_) receiver->refresh();
-        lightsChanged_ = colorsChanged_ = false;
-    }
+    if (lightsChanged_ || staticChanged_) updateStaticLights();
     if (receiversChanged_) {
         findDynamicLights();
         lightMoved();
@@ -132,6 +124,20 @@ void CSceneLightRegistry::refresh() {
         receiversChanged_ = false;
     }
     for (CShadowCaster* const caster : casters_) caster->update();
+}
+
+void CSceneLightRegistry::updateStaticLights() {
+    const uint32_t previousMask = activeMask_;
+    findActiveChannels();
+    findUniformLights();
+    if (lightsChanged_ || activeMask_ != previousMask)
+        for (CLightReceiverRecord* const receiver : receivers_) receiver->setLightsChanged();
+    for (CDynamicLightReceiver* const receiver : dynamicReceivers_) {
+        receiver->moved_ = true;
+        receiver->owner_.setLightsChanged();
+    }
+    for (ICustomLightReceiver* const receiver : customReceivers_) receiver->refresh();
+    lightsChanged_ = staticChanged_ = false;
 }
 
 // Those of baked light; the first one always shines.

@@ -107,8 +107,10 @@ public:
     void removeLight(CLightImpl& light);
     std::vector<CLightImpl*> lights() const;
 
-    // A static light, or what the scene says of all light, has changed.
+    // What the scene says of all light has changed: everybody is told anew.
     void flagLightsChanged();
+    // A concern of what moves alone, unless other channels shine now.
+    void staticLightChanged();
     void dynamicLightChanged(CLightImplDynamic& light);
 
     const ColorRGB& ambientColor() const { return ambientColor_; }
@@ -151,6 +153,7 @@ private:
     void resolveGridLights();
 
     // The steps of `refresh`.
+    void updateStaticLights();
     void findActiveChannels();
     void findUniformLights();
     void findDynamicLights();
@@ -177,7 +180,7 @@ private:
 
     // What has changed since the last `refresh`.
     bool lightsChanged_ = true;      // for everybody
-    bool colorsChanged_ = true;      // for all that moves
+    bool staticChanged_ = true;      // for all that moves
     bool receiversChanged_ = false;  // for those that say so
 };
 

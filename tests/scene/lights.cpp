@@ -137,9 +137,13 @@ TEST_F(Lights, ReachTheirReceiversWhateverCameAndWent) {
 // Level geometry is large, and mostly empty.
 TEST_F(Lights, ReachPartsOfAnObjectByItsTree) {
     struct Callback final : ILightReceiverCallback {
-        void lightsChanged(const ReceivedLights& received) override { lightCount = received.dynamic.size(); }
+        void lightsChanged(const ReceivedLights& received) override {
+            ++tellings;
+            lightCount = received.dynamic.size();
+        }
         ILightReceiverView* getReceiverView(CSceneView&) override { return nullptr; }
         bool receivesShadowFrom(const CShadowCaster&) override { return true; }
+        int tellings = 0;
         size_t lightCount = 0;
     } callback;
     const CBounds3D parts[] = {{{-10, -1, -1}, {-8, 1, 1}}, {{8, -1, -1}, {10, 1, 1}}};
@@ -160,6 +164,17 @@ TEST_F(Lights, ReachPartsOfAnObjectByItsTree) {
     EXPECT_EQ(callback.lightCount, 1u);
     EXPECT_TRUE(receiver.intersectsObb({{0, 0, -9}, {1, 1, 1}}));
     EXPECT_FALSE(receiver.intersectsObb({{0, 0, 0}, {1, 1, 1}}));
+
+    // What stands still has its baked light, whatever becomes of the sun.
+    ILightDirectional* const sun = add(scenes.createLightDirectional({0, -1, 0}, {1, 1, 1}, 0));
+    settle();
+    const int tellings = callback.tellings;
+    sun->setDirection({1, 0, 0});
+    settle();
+    EXPECT_EQ(callback.tellings, tellings);
+    sun->setLightIndex(3);
+    settle();
+    EXPECT_EQ(callback.tellings, tellings + 1);
 }
 
 TEST_F(Lights, AreWorkedOutAnewOnlyWhereSomethingMoved) {
