@@ -37,4 +37,31 @@ private:
     ScopedRenderState test_;
 };
 
+// Leaves out what is not nearly opaque, for one scope.
+class ScopedAlphaTest {
+public:
+    explicit ScopedAlphaTest(IDirect3DDevice9& device)
+        : test_(device, D3DRS_ALPHATESTENABLE, TRUE, FALSE),
+          function_(device, D3DRS_ALPHAFUNC, D3DCMP_GREATEREQUAL, D3DCMP_ALWAYS) {}
+
+private:
+    ScopedRenderState test_, function_;
+};
+
+// Fills what is drawn in one scope, also in a frame that shows its triangles as lines.
+class ScopedSolidFill {
+public:
+    explicit ScopedSolidFill(IDirect3DDevice9& device) : device_(device) {
+        device_.GetRenderState(D3DRS_FILLMODE, &before_);
+        device_.SetRenderState(D3DRS_FILLMODE, D3DFILL_SOLID);
+    }
+    ~ScopedSolidFill() { device_.SetRenderState(D3DRS_FILLMODE, before_); }
+    ScopedSolidFill(const ScopedSolidFill&) = delete;
+    ScopedSolidFill& operator=(const ScopedSolidFill&) = delete;
+
+private:
+    IDirect3DDevice9& device_;
+    DWORD before_ = D3DFILL_SOLID;
+};
+
 }  // namespace renderer

@@ -1,8 +1,7 @@
 #include "effects/effectinvalid.h"
 
+#include "core/core.h"
 #include "effects/effects.h"
-#include "effects/transformprovider.h"
-#include "shaders/registerlist.h"
 
 namespace renderer {
 
@@ -15,12 +14,11 @@ public:
           random_(random),
           material_(material),
           object_(object),
-          shaders_(effects.fixedShaders().get(FixedPass::invalidEffect, material.getTransformProvider().provider)),
-          key_(effects.renderKeys().get({shaders_.vertexShader, shaders_.pixelShader})) {}
+          shaders_(effects.fixedShaders().get(FixedPass::invalidEffect, material.getTransformProvider().provider)) {}
 
     void setLights(const CReceiverLightSet&, bool) override {}
     void submit(CViewRenderInfo&, const CObb3D& box, IMaterialRenderChunkView& chunk, CScenePassQueue& queue) override {
-        queue.bucket(CScenePassQueue::opaque).addItem(key_, box.center, chunk, *this);
+        queue.bucket(CScenePassQueue::opaque).addItem(shaders_.key, box.center, chunk, *this);
     }
     void submitAlphaOnly(CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,
                          CScenePassQueue& queue) override {
@@ -35,7 +33,6 @@ private:
     CEffectParameters& material_;
     CEffectRenderData& object_;
     const FixedShaders::Pair& shaders_;
-    RenderKeyPtr key_;
 };
 
 void Instance::draw(IRenderChunkView& chunk, CViewRenderInfo& view, const void*, SCENE_RENDER_STAT*) {
@@ -43,16 +40,12 @@ void Instance::draw(IRenderChunkView& chunk, CViewRenderInfo& view, const void*,
     if (!faces) return;
     auto& materialChunk = static_cast<IMaterialRenderChunkView&>(chunk);
     IDirect3DDevice9& device = *effects_.core().device();
-    const CMatrix4 columns = transposeMatrix4(materialChunk.getWorldViewProjection());
-    device.SetVertexShaderConstantF(0, &columns.m[0][0], 4);
-    const CEffectParameters::Transform transform = material_.getTransformProvider();
-    RegisterListReader program(shaders_.transformProgram);
-    effects_.transformProvider(transform.provider).setConstants(device, program, transform.bones, object_);
+    setVertexShaderMatrix(device, materialChunk.getWorldViewProjection());
+    effects_.fixedShaders().setVertices(shaders_, material_, object_);
 
     const auto randomChannel = [this] { return randomFloatRange(random_, 0.1f, 0.9f); };
     const CVector4 color = {randomChannel(), randomChannel(), randomChannel(), 1};
     device.SetPixelShaderConstantF(0, &color.x, 1);
-    device.SetVertexDeclaration(material_.getVertexDeclaration().layout.get());
     faces->draw(materialChunk, view, nullptr);
 }
 

@@ -163,6 +163,11 @@ bool CEffectLibrary::removeEffect(IBase* effect) {
     return true;
 }
 
+bool CEffectLibrary::pregenerateBuiltins() {
+    effects_.fixedShaders().pregenerate();
+    return true;
+}
+
 bool CEffectLibrary::save() {
     auto root = std::make_unique<xml::CXmlNodeElement>(u"Effects");
     root->addAttribute(u"Revision", toWideText(revision_));

@@ -3,6 +3,7 @@
 #include "effects/effectcustom.h"
 #include "effects/effects.h"
 #include "effects/fogproviders.h"
+#include "effects/scissor.h"
 #include "effects/transformprovider.h"
 #include "foundation/math.h"
 #include "shaders/shaders.h"
@@ -17,26 +18,6 @@ namespace {
 constexpr size_t keySamplerCount = std::tuple_size_v<RenderKeys::Textures>;
 
 constexpr uint32_t coordinatesStride = 8, vertexLightStride = 4;
-
-// The part of a target's edge that lies in the rectangle, rounded outwards.
-struct PixelRange {
-    PixelRange(float min, float max, uint32_t size)
-        : first(toPixel(std::floor((min + 1) * 0.5f * static_cast<float>(size)), size)),
-          end(toPixel(std::ceil((max + 1) * 0.5f * static_cast<float>(size)), size)) {}
-
-    static LONG toPixel(float place, uint32_t size) { return std::clamp<LONG>(truncToInt(place), 0, size); }
-
-    LONG first, end;
-};
-
-void setScissor(IDirect3DDevice9& device, const ScreenRect& rectangle, const CViewRenderInfo& view) {
-    const PixelRange x(rectangle.min.x, rectangle.max.x, view.width);
-    const PixelRange y(-rectangle.max.y, -rectangle.min.y,
-                       view.height);  // rows go down
-    const RECT pixels = {x.first, y.first, x.end, y.end};
-    device.SetScissorRect(&pixels);
-    device.SetRenderState(D3DRS_SCISSORTESTENABLE, TRUE);
-}
 
 }  // namespace
 
@@ -295,13 +276,17 @@ void CEffectPass::upload(IMaterialRenderChunkView& chunk, const CViewRenderInfo&
     if (draw.rectangle) setScissor(*device_, *draw.rectangle, view);
 }
 
+void CEffectPass::draw(IRenderChunkView& chunk, CViewRenderInfo& view, const void*, SCENE_RENDER_STAT*) {
+    IRenderChunkNormal* const faces = material_->object.getNormalChunk();
+    if (!faces) return;
+    auto& surface = static_cast<IMaterialRenderChunkView&>(chunk);
+    upload(surface, view, {});
+    faces->draw(surface, view, nullptr);
+}
+
 std::optional<ScreenRect> findLitRectangle(const EffectPointLight& light, const CViewRenderInfo& view) {
     if (!(light.range > 0)) return {};
-    const CObb3D box = obbFromAabb({light.position, {light.range, light.range, light.range}});
-    const std::optional<ScreenRect> rectangle = projectObbScreenRect(view.viewProjection, box);
-    const bool isSeen =
-        rectangle && rectangle->min.x < 1 && rectangle->max.x > -1 && rectangle->min.y < 1 && rectangle->max.y > -1;
-    return isSeen ? rectangle : std::nullopt;
+    return findSeenRectangle(obbFromAabb({light.position, {light.range, light.range, light.range}}), view);
 }
 
 }  // namespace renderer

@@ -11,7 +11,7 @@ struct DBEffectData;
 
 // One pass of a material on one object: its shaders and states, and where everything that they read comes from. It is
 // made once, and stays right until a texture or a light of the material changes.
-class CEffectPass {
+class CEffectPass final : public IRenderNormalCallback {
 public:
     struct Draw {
         bool setsShaders = false;               // else a queue has set them, with the textures of the key
@@ -32,6 +32,9 @@ public:
     const RenderKeyPtr& renderKey(IDirect3DBaseTexture9* sceneImage);
     // Sets everything but what the key sets. The scissor test is on behind it when there is a rectangle.
     void upload(IMaterialRenderChunkView& chunk, const CViewRenderInfo& view, const Draw& draw) const;
+
+    // Draws the faces of the material, for queues.
+    void draw(IRenderChunkView& chunk, CViewRenderInfo& view, const void*, SCENE_RENDER_STAT*) override;
 
     const DBEffectData& record() const { return *record_; }
 

@@ -50,9 +50,12 @@ EffectSummary::ColorOutput EffectSummary::findColor(const EffectGraph& graph, Re
                                                     const CProfile& profile) const {
     ColorOutput output{.node = findOutput(graph, kind, profile)};
     if (output.node < 0) return output;
-    output.alpha = getAlphaMode(*graph.nodes[output.node].instance);
+    const CEffectNodeInstance& node = *graph.nodes[output.node].instance;
+    output.alpha = getAlphaMode(node);
+    output.isPremultiplied = isPremultiplied(node);
+    output.sides = getSides(node, profile);
     forEachSource(graph, output.node,
-                  [&](const CEffectNodeInstance& node) { output.usesLighting |= !node.kind().bakedLight.empty(); });
+                  [&](const CEffectNodeInstance& source) { output.usesLighting |= !source.kind().bakedLight.empty(); });
     return output;
 }
 

@@ -2,6 +2,7 @@
 
 #include "effects/effectdeclarations.h"
 #include "effects/nodes/outputs.h"
+#include "effects/viewrenderinfo.h"
 
 #include <map>
 
@@ -14,6 +15,8 @@ struct EffectSummary {
     struct ColorOutput {
         int32_t node = -1;
         AlphaMode alpha = AlphaMode::opaque;
+        bool isPremultiplied = false;
+        Sides sides = Sides::one;
         bool usesLighting = false;  // without it, no light gets a pass
     };
 
@@ -27,6 +30,7 @@ struct EffectSummary {
     std::map<uint32_t, uint32_t> projections;                     // entries, with bits 1, 2 and 4 for their views
     std::map<std::string, uint32_t, std::less<>> customTextures;  // names, numbered
 
+    const ColorOutput& colorFor(const CViewRenderInfo& view) const { return view.isPlanar ? planarColor : color; }
     bool rendersBlended() const;
     bool rendersOpaque() const;  // in the passes of opaque surfaces
 

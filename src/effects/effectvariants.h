@@ -17,6 +17,8 @@ struct PassRequest {
     bool isTwoSided = false;        // both sides in one draw
     bool isMirrored = false;        // triangles turn the other way round
     uint32_t fogType = 0;
+
+    bool operator==(const PassRequest&) const = default;
 };
 
 // The draws that a surface takes: two when it has two sides, and its shader does not know which one it draws.

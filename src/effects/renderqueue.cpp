@@ -166,7 +166,7 @@ struct CRenderQueueSimple::State {
 
     // The order of drawing
     std::vector<Path> paths;
-    std::vector<uint32_t> order;  // of the items, group by group
+    std::vector<Item> sorted;  // group by group
     std::vector<DistanceEntry> distances, scratch;
 };
 
@@ -227,8 +227,11 @@ void CRenderQueueSimple::State::sortItems(const CVector3& eye) {
         distances[i] = distanceEntry(dot(way, way), i);
     }
     sortByDistance(distances, scratch);
-    order.resize(items.size());
-    for (const DistanceEntry entry : distances) order[groups[items[numberOf(entry)].group].end++] = numberOf(entry);
+    sorted.resize(items.size());
+    for (const DistanceEntry entry : distances) {
+        const Item& item = items[numberOf(entry)];
+        sorted[groups[item.group].end++] = item;
+    }
 }
 
 void CRenderQueueSimple::State::setDevice(const RenderKeyDesc& desc, uint32_t firstLevel) {
@@ -242,34 +245,12 @@ void CRenderQueueSimple::State::setDevice(const RenderKeyDesc& desc, uint32_t fi
 }
 
 void CRenderQueueSimple::State::drawGroup(const Group& group, CViewRenderInfo& view, SCENE_RENDER_STAT* statistics) {
-    for (const uint32_t number : std::span(order).subspan(group.end - group.items, group.items)) {
-        const Item& item = items[number];
+    for (const Item& item : std::span(sorted).subspan(group.end - group.items, group.items))
         item.callback->draw(*item.chunk, view, item.data, statistics);
-    }
     if (!statistics) return;
     ++statistics->stateGroups;
     statistics->items += group.items;
 }
-
-namespace {
-
-// The states of an effect for one scope, also when an exception ends it.
-class ScopedEffectStates {
-public:
-    explicit ScopedEffectStates(const DBEffectData* effect) : effect_(effect) {
-        if (effect_) effect_->states.apply();
-    }
-    ~ScopedEffectStates() {
-        if (effect_) effect_->states.unset();
-    }
-    ScopedEffectStates(const ScopedEffectStates&) = delete;
-    ScopedEffectStates& operator=(const ScopedEffectStates&) = delete;
-
-private:
-    const DBEffectData* effect_;
-};
-
-}  // namespace
 
 CRenderQueueSimple::CRenderQueueSimple(Core& core) : state_(std::make_unique<State>(core)) {}
 CRenderQueueSimple::CRenderQueueSimple(CRenderQueueSimple&&) noexcept = default;
@@ -317,9 +298,7 @@ void CRenderQueueSimple::clear() {
 void CRenderQueueSimple2::render(CViewRenderInfo& view, SCENE_RENDER_STAT* statistics) {
     main_.render(view, statistics);
     if (alphaTested_.isEmpty()) return;
-    IDirect3DDevice9& device = *core_.device();
-    const ScopedRenderState test(device, D3DRS_ALPHATESTENABLE, TRUE, FALSE);
-    const ScopedRenderState function(device, D3DRS_ALPHAFUNC, D3DCMP_GREATEREQUAL, D3DCMP_ALWAYS);
+    const ScopedAlphaTest test(*core_.device());
     alphaTested_.render(view, statistics);
 }
 

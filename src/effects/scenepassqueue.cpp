@@ -165,8 +165,7 @@ void CScenePassQueue::render(CViewRenderInfo& view, SCENE_RENDER_STAT* statistic
         buckets_[added].render(view, statistics);
     }
     if (!buckets_[alphaTested].isEmpty()) {
-        const ScopedRenderState test(device, D3DRS_ALPHATESTENABLE, TRUE, FALSE);
-        const ScopedRenderState function(device, D3DRS_ALPHAFUNC, D3DCMP_GREATEREQUAL, D3DCMP_ALWAYS);
+        const ScopedAlphaTest test(device);
         const ScopedRenderState channels(device, D3DRS_COLORWRITEENABLE, colors, allChannels, !writesAlpha);
         buckets_[alphaTested].render(view, statistics);
     }

@@ -1,10 +1,20 @@
 #include "effects/shadowreceivers.h"
 
+#include "foundation/math.h"
+#include "geomath/boxes.h"
+
 #include <algorithm>
 #include <charconv>
 #include <functional>
+#include <optional>
 
 namespace renderer {
+
+CMatrix transformToFrame(const ShadowFrame& frame, const CMatrix& world) {
+    CMatrix fromOrigin = world;
+    fromOrigin.rows[3] -= frame.origin;
+    return transformVectors4By3x3(fromOrigin, transposeMatrix3({{frame.xAxis, frame.yAxis, frame.depthAxis}}));
+}
 
 std::string shadowReceiverKey(std::span<const uint32_t> shadowsOfBatches) {
     std::string key;
@@ -27,6 +37,17 @@ void CShadowReceiverGroup::addGroup(const ShadowBatch& maps, const ShadowGroup& 
 void CShadowReceiverGroup::clear() {
     batches_.clear();
     isSorted_ = false;
+}
+
+CObb3D CShadowReceiverGroup::volume() const {
+    std::optional<CBounds3D> all;
+    for (const Batch& batch : batches_) {
+        for (const ShadowGroup& shadow : batch.shadows) {
+            const CBounds3D bounds = boundsFromAabb(aabbFromObb(shadow.frame.volume));
+            all = all ? CBounds3D{minimum(all->min, bounds.min), maximum(all->max, bounds.max)} : bounds;
+        }
+    }
+    return obbFromAabb(aabbFromBounds(all.value_or(CBounds3D())));
 }
 
 const std::string& CShadowReceiverGroup::key() {

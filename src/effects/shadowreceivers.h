@@ -19,6 +19,9 @@ struct ShadowFrame {
     CObb3D volume;  // where its shadow can be
 };
 
+// From an object to the map: across it and in depth.
+CMatrix transformToFrame(const ShadowFrame& frame, const CMatrix& world);
+
 // A caster's region in one of the two maps, in texture coordinates.
 using ShadowRegion = RectFloat;
 
@@ -60,6 +63,7 @@ public:
     void addGroup(const ShadowBatch& maps, const ShadowGroup& shadow);
     void clear();
     bool isEmpty() const { return batches_.empty(); }
+    CObb3D volume() const;  // around all of them
 
     // The batch with most shadows first.
     const std::string& key();

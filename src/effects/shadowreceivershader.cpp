@@ -71,11 +71,8 @@ result += dist11;
 
 // From the object to the map, where the middle is 0.5, and to the depth in it.
 CMatrix mapTransform(const ShadowGroup& shadow, const CMatrix& world) {
-    const ShadowFrame& frame = shadow.frame;
-    CMatrix fromOrigin = world;
-    fromOrigin.rows[3] -= frame.origin;
-    const CMatrix3 axes = transposeMatrix3({{frame.xAxis * 0.5f, frame.yAxis * 0.5f, frame.depthAxis}});
-    CMatrix transform = transformVectors4By3x3(fromOrigin, axes);
+    CMatrix transform = transformToFrame(shadow.frame, world);
+    for (CVector3& row : transform.rows) row = {row.x * 0.5f, row.y * 0.5f, row.z};
     transform.rows[3] += CVector3{0.5f, 0.5f, -shadow.depthBias};
     return transform;
 }

@@ -68,6 +68,22 @@ struct DBEffectData {
     const EffectStates states;
 };
 
+// The states of a pass for one scope, also when an exception ends it. None for null.
+class ScopedEffectStates {
+public:
+    explicit ScopedEffectStates(const DBEffectData* effect) : effect_(effect) {
+        if (effect_) effect_->states.apply();
+    }
+    ~ScopedEffectStates() {
+        if (effect_) effect_->states.unset();
+    }
+    ScopedEffectStates(const ScopedEffectStates&) = delete;
+    ScopedEffectStates& operator=(const ScopedEffectStates&) = delete;
+
+private:
+    const DBEffectData* effect_;
+};
+
 // The generated passes of all effects at one effects profile, by their keys. Those that cannot be stored last as long
 // as the object.
 class CDBEffects {

@@ -11,23 +11,14 @@
 #include "effects/surfacekit.h"
 #include "folders.h"
 #include "foundation/variant.h"
+#include "picture.h"
 #include "shaders/effectscache.h"
 #include "shaders/shaderinspection.h"
+#include "testrooms.h"
 
 using namespace renderer;
 
 namespace {
-
-// An effect without a library.
-class GraphEffect final : public CEffectCustomBase {
-public:
-    GraphEffect(Effects& effects, EffectGraph graph) : CEffectCustomBase(effects, 1, 1, std::move(graph)) {}
-
-    PregenOptions pregenOptions() const override { return options; }
-    IEffectBuilder* edit() override { return nullptr; }
-
-    PregenOptions options;
-};
 
 // The kind of lighting, from 150 on, of a texture.
 EffectGraph litTexture(uint32_t lighting, uint32_t output = 202) {

@@ -4,8 +4,6 @@
 #include "effects/effectcustom.h"
 #include "effects/effects.h"
 #include "foundation/math.h"
-#include "picture.h"
-#include "testrooms.h"
 
 #include <cstring>
 
@@ -26,6 +24,18 @@ struct TestLight final : renderer::IEffectLightData {
     CVector4 position, color;
 };
 
+// An effect without a library. Those of one version share their shaders.
+class GraphEffect final : public renderer::CEffectCustomBase {
+public:
+    GraphEffect(renderer::Effects& effects, renderer::EffectGraph graph, uint64_t version = 1)
+        : CEffectCustomBase(effects, 1, version, std::move(graph)) {}
+
+    renderer::PregenOptions pregenOptions() const override { return options; }
+    renderer::IEffectBuilder* edit() override { return nullptr; }
+
+    renderer::PregenOptions options;
+};
+
 struct TestCorner {
     CVector3 position, normal = {0, 0, -1}, tangent = {1, 0, 0};
     CVector2 uv;
@@ -38,6 +48,27 @@ inline TestMesh makeQuad() {
         return TestCorner{.position = {x, y, 0}, .uv = {(x + 1) / 2, (1 - y) / 2}};
     };
     return {corner(-1, 1), corner(1, 1), corner(1, -1), corner(-1, 1), corner(1, -1), corner(-1, -1)};
+}
+
+// Its faces look outwards.
+inline TestMesh makeBox(const CVector3& extents = {1, 1, 1}) {
+    TestMesh mesh;
+    for (const auto& [normal, right] : {std::pair(CVector3{0, 0, -1}, CVector3{1, 0, 0}),
+                                        {{0, 0, 1}, {-1, 0, 0}},
+                                        {{-1, 0, 0}, {0, 0, -1}},
+                                        {{1, 0, 0}, {0, 0, 1}},
+                                        {{0, 1, 0}, {1, 0, 0}},
+                                        {{0, -1, 0}, {1, 0, 0}}}) {
+        const CVector3 up = cross(normal, right) * -1.0f;
+        for (const TestCorner& corner : makeQuad()) {
+            const CVector3 place = normal + right * corner.position.x + up * corner.position.y;
+            mesh.push_back({.position = {place.x * extents.x, place.y * extents.y, place.z * extents.z},
+                            .normal = normal,
+                            .tangent = right,
+                            .uv = corner.uv});
+        }
+    }
+    return mesh;
 }
 
 inline TestMesh makeSphere(int segments = 48) {
@@ -65,17 +96,24 @@ inline TestMesh makeSphere(int segments = 48) {
 class TestSurface final : public renderer::CEffectParameters,
                           public renderer::CEffectRenderData,
                           public renderer::IMaterialRenderChunkView,
-                          public renderer::IRenderChunkNormal {
+                          public renderer::IRenderChunkNormal,
+                          public renderer::IRenderChunkSorted {
 public:
     TestSurface(renderer::Effects& effects, renderer::CEffectImpl& effect, const TestMesh& mesh)
         : sceneImage(effects.core().internals().transparent()),
           effects_(effects),
           effect_(effect),
+          mesh_(mesh),
           triangleCount_(static_cast<uint32_t>(mesh.size() / 3)) {
         effect.initParameterValues(*this, nullptr, effects.textures());
         for (const renderer::TexturePtr& texture : textures) sources_.push_back(texture->createInstance());
         makeVertices(mesh);
     }
+
+    // Many things of one form have one buffer.
+    void shareVertices(const TestSurface& other) { vertices_ = other.vertices_; }
+    // And one material, which stays where it is.
+    void shareMaterial(const TestSurface& other) { material_ = &other; }
 
     // Values of the draw
     void place(const renderer::CViewRenderInfo& view) {
@@ -85,6 +123,7 @@ public:
     ColorRGB lighting;
     IDirect3DBaseTexture9* sceneImage;
     Fog fog = {0, nullptr};
+    renderer::IEffectSceneView* scene = nullptr;
 
     // CEffectParameters
     renderer::Textures& getTextures() const override { return effects_.textures(); }
@@ -99,8 +138,10 @@ public:
     // CEffectRenderData
     std::string getName() const override { return "test"; }
     IRenderChunkNormal* getNormalChunk() override { return this; }
-    renderer::IRenderChunkSorted* getSortedChunk() override { return nullptr; }
-    const renderer::TextureSourcePtr* getTextureSlot(uint32_t parameter) override { return &sources_[parameter]; }
+    renderer::IRenderChunkSorted* getSortedChunk() override { return this; }
+    const renderer::TextureSourcePtr* getTextureSlot(uint32_t parameter) override {
+        return &material_->sources_[parameter];
+    }
     LightmapPage getLightmapPage(uint32_t, const renderer::LightInput&) override { return {}; }
     renderer::CVertexBuffer* getVertexLighting(uint32_t, const renderer::LightInput&) override { return nullptr; }
     IDirect3DVertexBuffer9* getDefaultLightmapCoords() override { return nullptr; }
@@ -109,7 +150,7 @@ public:
     }
 
     // IMaterialRenderChunkView
-    renderer::IEffectSceneView& getSceneView() override { throw std::logic_error("there is no scene"); }
+    renderer::IEffectSceneView& getSceneView() override { return *scene; }
     bool getWorldMatrix(CMatrix* matrix) override {
         *matrix = world;
         return true;
@@ -128,12 +169,30 @@ public:
         view.triangles += triangleCount_;
     }
 
+    // IRenderChunkSorted
+    void enumFaces(IMaterialRenderChunkView&, renderer::IFacesCallback& callback) override {
+        for (uint16_t first = 0; first < mesh_.size(); first += 3) {
+            const uint16_t corners[] = {first, static_cast<uint16_t>(first + 1), static_cast<uint16_t>(first + 2)};
+            const CVector3 center =
+                (mesh_[first].position + mesh_[first + 1].position + mesh_[first + 2].position) / 3.0f;
+            callback.addTriangles(1, corners, &center);
+        }
+    }
+    void drawFaces(IMaterialRenderChunkView&, renderer::CViewRenderInfo& view, uint32_t first,
+                   uint32_t count) override {
+        IDirect3DDevice9& device = *effects_.core().device();
+        device.SetStreamSource(0, vertices_->get(), 0, stride_);
+        device.DrawIndexedPrimitive(D3DPT_TRIANGLELIST, 0, 0, static_cast<UINT>(mesh_.size()), first, count);
+        ++view.draws;
+        view.triangles += count;
+    }
+
 protected:
     void onBoolChanged(uint32_t) override {}
     void onLongChanged(uint32_t) override {}
     void onFloatChanged(uint32_t) override {}
     void onVectorChanged(uint32_t) override {}
-    void onTextureChanged(uint32_t) override {}
+    void onTextureChanged(uint32_t index) override { sources_[index] = textures[index]->createInstance(); }
 
 private:
     // The position, then what the effect reads. Every vertex follows its first bone.
@@ -176,8 +235,10 @@ private:
 
     renderer::Effects& effects_;
     renderer::CEffectImpl& effect_;
+    TestMesh mesh_;
     uint32_t triangleCount_;
     std::vector<renderer::TextureSourcePtr> sources_;
+    const TestSurface* material_ = this;
     uint32_t stride_ = 0;
     renderer::VDeclManager::Reference layout_;
     std::shared_ptr<renderer::CVertexBuffer> vertices_;

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "core/core.h"
+#include "core/scopedrenderstate.h"
+#include "effects/effectcustom.h"
+#include "effects/effects.h"
+#include "effects/effectvariants.h"
+
+#include <algorithm>
+#include <memory>
+
+// What is common to all surfaces, whether one can see through them or not.
+
+namespace renderer {
+
+// The passes of one material on one object, for each kind of view that has asked for them. To find them takes longer
+// than to draw with them.
+class KeptPasses {
+public:
+    // They stay where they are until `clear`. `find` is called for a request that is new.
+    template <typename Find>
+    MaterialPasses& get(const PassRequest& request, const Find& find) {
+        const auto known = std::ranges::find(entries_, request, [](const auto& entry) { return entry->request; });
+        if (known != entries_.end()) return (*known)->passes;
+        return entries_.emplace_back(std::make_unique<Entry>(request, find(request)))->passes;
+    }
+    void clear() { entries_.clear(); }
+
+private:
+    struct Entry {
+        PassRequest request;
+        MaterialPasses passes;
+    };
+
+    std::vector<std::unique_ptr<Entry>> entries_;
+};
+
+// What a view sees of a surface. Its fog is 0 where it has none.
+inline PassRequest requestFor(const EffectSummary::ColorOutput& output, const CViewRenderInfo& view, uint32_t fogType) {
+    return {.isPlanar = view.isPlanar,
+            .hasDistancePlane = output.alpha == AlphaMode::opaque && view.clipPlane,
+            .isMirrored = output.sides != Sides::one && view.isMirrored,
+            .fogType = fogType};
+}
+
+// Draws what each of the nearest moving lights adds, where it can be seen. `drawFaces` takes a clipper.
+template <typename DrawFaces>
+void drawForPointLights(const DrawnMaterial& drawn, const CEffectPass& pass, IMaterialRenderChunkView& chunk,
+                        const CViewRenderInfo& view, bool setsShaders, const DrawFaces& drawFaces) {
+    constexpr uint32_t mostLights = 16;
+    IDirect3DDevice9& device = *drawn.effect.effects().core().device();
+    const ScopedRenderState scissor(device, D3DRS_SCISSORTESTENABLE, TRUE, FALSE);
+    uint32_t drawnLights = 0;
+    for (uint32_t i = 0; i < drawn.lights.points.size() && drawnLights < mostLights; ++i) {
+        const EffectPointLight& light = *drawn.lights.points[i];
+        const std::optional<ScreenRect> rectangle = findLitRectangle(light, view);
+        if (!rectangle) continue;
+        pass.upload(chunk, view, {.setsShaders = setsShaders, .firstPoint = i, .rectangle = &*rectangle});
+        drawFaces(CGeomClipperSphere(light.position, light.range));
+        ++drawnLights;
+    }
+}
+
+}  // namespace renderer
