@@ -30,6 +30,7 @@ public:
 
     // For measurements and tests, which draw beside the renderer.
     Core& core() { return core_; }
+    Effects& effects() { return effects_; }
 
     // IRenderer
     void* query(uint32_t wanted) override;
