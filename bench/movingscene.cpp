@@ -99,7 +99,7 @@ private:
     IRenderer& renderer_;
     Core& core_;
     std::mt19937 random_{1};
-    RenderKeys keys_;
+    RenderKeys keys_{core_};
     RenderKeyPtr key_;
     std::shared_ptr<CVertexBuffer> vertices_;
     ReleasePtr<IScene> scene_;

@@ -7,7 +7,7 @@
 #include "effects/effectvariants.h"
 
 #include <algorithm>
-#include <memory>
+#include <list>
 
 // What is common to all surfaces, whether one can see through them or not.
 
@@ -20,9 +20,8 @@ public:
     // They stay where they are until `clear`. `find` is called for a request that is new.
     template <typename Find>
     MaterialPasses& get(const PassRequest& request, const Find& find) {
-        const auto known = std::ranges::find(entries_, request, [](const auto& entry) { return entry->request; });
-        if (known != entries_.end()) return (*known)->passes;
-        return entries_.emplace_back(std::make_unique<Entry>(request, find(request)))->passes;
+        const auto known = std::ranges::find(entries_, request, &Entry::request);
+        return known != entries_.end() ? known->passes : entries_.emplace_back(request, find(request)).passes;
     }
     void clear() { entries_.clear(); }
 
@@ -32,7 +31,7 @@ private:
         MaterialPasses passes;
     };
 
-    std::vector<std::unique_ptr<Entry>> entries_;
+    std::list<Entry> entries_;
 };
 
 // What a view sees of a surface. Its fog is 0 where it has none.

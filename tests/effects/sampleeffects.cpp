@@ -1,6 +1,8 @@
 #include "effects/effectlibrary.h"
 #include "effects/surfacekit.h"
+#include "folders.h"
 #include "foundation/values.h"
+#include "testrooms.h"
 
 using namespace renderer;
 
@@ -8,7 +10,7 @@ namespace {
 
 // The effects that come with the renderer, for people to copy.
 struct SampleEffects : testing::Test, TestRooms {
-    SampleEffects() : TestRooms({.content = SAMPLE_DATA}) {}
+    SampleEffects() : TestRooms({.content = sampleDataFolder}) {}
 
     CEffectCustomBase& find(std::u16string_view identifier) {
         uint64_t effect = 0;

@@ -6,6 +6,7 @@
 #include "foundation/values.h"
 #include "host/reports.h"
 #include "host/xmlwriter.h"
+#include "scene/scene.h"
 #include "testrooms.h"
 
 using namespace renderer;

@@ -3,6 +3,7 @@
 #include "foundation/streams.h"
 #include "host/reports.h"
 #include "scene/levelinfo.h"
+#include "scene/scene.h"
 #include "testrooms.h"
 
 using namespace renderer;
