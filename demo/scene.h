@@ -27,3 +27,4 @@ std::unique_ptr<Scene> createShapes(const Display& display);
 std::unique_ptr<Scene> createTextures(const Display& display);
 std::unique_ptr<Scene> createComposer(const Display& display);
 std::unique_ptr<Scene> createWorld(const Display& display);
+std::unique_ptr<Scene> createMaterials(const Display& display);

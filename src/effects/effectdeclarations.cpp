@@ -1,5 +1,7 @@
 #include "effects/effectdeclarations.h"
 
+#include "textures/texturelib.h"
+
 #include <algorithm>
 #include <set>
 
@@ -79,6 +81,11 @@ void adapt(const EffectDeclarations<T>& table, IEffectParametersDesc* previous, 
     values = std::move(adapted);
 }
 
+// Pictures that hosts draw are not in the library either.
+bool isNoTexture(CTextureBase& texture) {
+    return texture.getLibraryID() == 0 && dynamic_cast<CTextureLib*>(&texture);
+}
+
 }  // namespace
 
 EffectValues::EffectValues(const EffectGraph& graph) : bindings(graph.nodes.size()) {
@@ -105,6 +112,9 @@ void adaptValues(const EffectValues& effect, IEffectBase* previous, CEffectStatP
     adapt(effect.floats, previous ? previous->getFloatParameters() : nullptr, values.floats, copy);
     adapt(effect.vectors, previous ? previous->getVectorParameters() : nullptr, values.vectors, copy);
     adapt(effect.textures, previous ? previous->getTextureParameters() : nullptr, values.textures, findTexture);
+    // A new material has an effect before it has textures: that none was chosen is nothing to keep.
+    for (size_t i = 0; i < values.textures.size(); ++i)
+        if (isNoTexture(*values.textures[i])) values.textures[i] = findTexture(effect.textures.list[i].value);
 }
 
 }  // namespace renderer

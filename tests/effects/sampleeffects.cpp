@@ -49,3 +49,17 @@ TEST_F(SampleEffects, KnowTheirColorOnTheCpu) {
     EXPECT_GT(wall->sampleColor(brick).r, 1.3f * wall->sampleColor(brick).b);
     EXPECT_EQ(makeSampler(*effects.findEffect(0))->sampleAlpha(brick), 0);
 }
+
+// Materials begin with the built-in effect, which has no texture of its own.
+TEST_F(SampleEffects, BringTheirTexturesToNewMaterials) {
+    CEffectImpl &first = *effects.findEffect(1), &wall = find(u"BRICKS"), &cloth = find(u"TARTAN");
+    TestSurface surface(effects, first, makeQuad());
+    const auto changeEffect = [&](CEffectImpl& from, CEffectImpl& to) {
+        to.initParameterValues(surface, &from, textures);
+        uint64_t texture = 0;
+        EXPECT_TRUE(surface.getTextureID(0, &texture));
+        return uint64ToBase36(texture);
+    };
+    EXPECT_EQ(changeEffect(first, wall), "BRICK");
+    EXPECT_EQ(changeEffect(wall, cloth), "BRICK");  // as people have chosen it
+}

@@ -24,7 +24,7 @@ constexpr const char* introduction = R"(# Making materials
 
 A material is drawn by an **effect**: a graph of nodes that says how its surface looks. The renderer writes the shaders
 for it. All effects lie in `effect/library.xml`; those of the sample content are there to be copied, and
-`./run demo materials` shows them. There are two ways to make one: in that file, or with a program, through the
+`./run demo materials` shows most. There are two ways to make one: in that file, or with a program, through the
 `IEffectBuilder` of `norvane/effects.h`.
 
 ## An effect in the file
