@@ -174,7 +174,7 @@ TEST(Chunks, CloseAtTheirEndWhateverWasRead) {
     EXPECT_EQ(reader.readValue<uint32_t>(), 100u);
     reader.closeChunk();
     EXPECT_EQ(reader.openChunk(), 1u);
-    reader.readArray<uint32_t>(3);  // too much
+    for (int i = 0; i < 3; ++i) reader.readValue<uint32_t>();  // too much
     reader.closeChunk();
     EXPECT_EQ(reader.openChunk(), 2u);
 
