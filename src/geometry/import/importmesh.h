@@ -13,6 +13,17 @@ struct ImportedMaterial {
 };
 
 // What a description of a mesh says. All errors are a CImportMeshError.
+//
+//     Transform           may be missing: a quaternion, a place, a scale, whether to flip the mesh
+//     Mesh
+//         Materials       for each: Name; Type, always "std"; DiffuseMap with the Name of a texture's file
+//         Vertices        positions
+//         Normals
+//         Coords          may be missing
+//             Diffuse     one entry that is not read, then for each face three texture coordinates
+//         Faces           for each: three vertices, the normals of its corners, its material, all by number
+//
+// Clockwise seen from outside is the front. Materials without a texture have no coordinates.
 struct ImportedMesh {
     std::vector<ImportedMaterial> materials;  // those with faces
     CQuat rotation;
