@@ -43,9 +43,7 @@ struct Member final : CGeometryBase<IGeometry>, ICompositeGeometryMember {
 
 struct CompositeKit : SceneKit {
     CompositeKit()
-        : SceneKit(recording), composite(static_cast<CCompositeGeometry*>(geometry.createCompositeGeometryEx(0))) {
-        openCaches();
-    }
+        : SceneKit(recording), composite(static_cast<CCompositeGeometry*>(geometry.createCompositeGeometryEx(0))) {}
 
     ReleasePtr<Member> addMember(float x) { return ReleasePtr<Member>(new Member(*composite, x)); }
     void nextFrame() {

@@ -18,8 +18,8 @@ namespace {
 constexpr uint64_t sign = 1000;
 const std::string signEffect = R"(<Effects Revision="1"><Effect ID=")" + uint64ToBase36(sign) +
                                R"(" VersionID="1" Name="Sign"><Nodes Count="6">
-<Node ID="14"><Attributes><UVStream Value="0"/></Attributes></Node>
-<Node ID="14"><Attributes><UVStream Value="1"/></Attributes></Node>
+<Node ID="14"><InternalAttributes><UVStream Value="0"/></InternalAttributes><Attributes/></Node>
+<Node ID="14"><InternalAttributes><UVStream Value="1"/></InternalAttributes><Attributes/></Node>
 <Node ID="1"><Attributes/><Inputs><Input Node="0" Output="0"/></Inputs></Node>
 <Node ID="1"><Attributes/><Inputs><Input Node="1" Output="0"/></Inputs></Node>
 <Node ID="250"><Attributes/><Inputs><Input Node="2" Output="0"/></Inputs></Node>

@@ -1,17 +1,38 @@
+#include "effects/effectbuilder.h"
 #include "effects/effectlibrary.h"
+#include "foundation/xmldocument.h"
+#include "geometry/cornerskit.h"
 #include "geometry/geometrydynamic.h"
-#include "scene/scenekit.h"
 
 using namespace renderer;
 
 namespace {
 
-// A square of two units on each side, ten units before the camera: nearly ten pixels.
-struct SquareKit : SceneKit {
+// Without any light. Its texture is on the second set of coordinates.
+constexpr std::string_view opaque = R"(<Effect Name="Picture"><Nodes Count="3">
+<Node ID="14"><InternalAttributes><UVStream Value="1"/></InternalAttributes><Attributes/></Node>
+<Node ID="1"><Attributes/><Inputs><Input Node="0" Output="0"/></Inputs></Node>
+<Node ID="202"><Attributes/><Inputs><Input Node="1" Output="0"/></Inputs></Node>
+</Nodes></Effect>)";
+// One colour, with an alpha.
+constexpr std::string_view blended = R"(<Effect Name="Pane"><Nodes Count="3">
+<Node ID="2"><Attributes/></Node>
+<Node ID="4"><Attributes/></Node>
+<Node ID="201"><InternalAttributes><Blending Value="1"/></InternalAttributes><Attributes/>
+<Inputs><Input Node="0" Output="0"/><Input Node="1" Output="0"/></Inputs></Node>
+</Nodes></Effect>)";
+
+// Squares of two units on each side, ten units before the camera: nearly ten pixels.
+struct SquareKit : CornersKit {
     SquareKit() : object(static_cast<CGeometryDynamic*>(geometry.createGeometryDynamicEx())) {
-        openCaches();
-        createView();
         scene->addGeometry(object->getInterface(), IScene::normal);
+    }
+
+    IBase* addEffect(std::string_view text) {
+        CEffectBuilder builder(&effects.library(), readEffectGraph(*xml::parseText(text).root));
+        IBase* const effect = effects.library().addEffect(&builder, &sink);
+        if (!effect) throw std::runtime_error(sink.lastText());
+        return effect;
     }
 
     CMaterialDynamic& addSquare(const CVector3& center) {
@@ -32,7 +53,7 @@ struct SquareKit : SceneKit {
         }
         for (uint32_t set = 0; set < material.getCoordinateSetCount(); ++set) {
             CVector2* const coordinates = material.lockCoordinates(set);
-            for (int i = 0; i < 4; ++i) coordinates[i] = {(corners[i].x + 1) / 2, (1 - corners[i].y) / 2};
+            for (int i = 0; i < 4; ++i) coordinates[i] = {set * (corners[i].x + 1) / 2, set * (1 - corners[i].y) / 2};
             material.unlockCoordinates(set);
         }
         std::ranges::copy(faces, material.lockIndices(2));
@@ -65,4 +86,25 @@ TEST(DynamicPicture, ShowsWhatTheHostHasWritten) {
     EXPECT_TRUE(kit.isDrawnAt(32, 24));
     kit.object->setVisible(false);
     EXPECT_FALSE(kit.isDrawnAt(32, 24));
+}
+
+TEST(DynamicPicture, IsOpaqueOrBlended) {
+    SquareKit kit;
+    const uint8_t sets[] = {0, 1};
+    CMaterialDynamic& pane = kit.addSquare({0, 0, 9.9f});
+    CMaterialDynamic& picture = kit.addSquare({0, 0, 10});
+    picture.setCoordinateSets(2, sets);
+    picture.setEffect(kit.addEffect(opaque), nullptr);
+    EXPECT_TRUE(picture.getParameters()->setTextureID(0, kit.addCornersTexture()));
+    kit.write(picture, {0, 0, 10});
+    pane.setVertexCount(0);
+    EXPECT_EQ(kit.cornersAt(3), kit.upright);
+
+    // In front of it, though it was there first.
+    pane.setVertexCount(4);
+    pane.setEffect(kit.addEffect(blended), nullptr);
+    EXPECT_TRUE(pane.getParameters()->setVector(0, {1, 1, 1}));
+    EXPECT_TRUE(pane.getParameters()->setFloat(0, 0.6f));
+    kit.write(pane, {0, 0, 9.9f});
+    EXPECT_EQ(kit.cornersAt(3), (CornersKit::Colors{0xFFFF9999, 0xFF99FF99, 0xFF9999FF, kit.white}));
 }
