@@ -1,6 +1,7 @@
 #include "benchhost.h"
 #include "figure.h"
 #include "scene/rootsceneview.h"
+#include "scene/scenes.h"
 #include "tests/scene/litobject.h"
 
 #include <cstring>
@@ -65,8 +66,9 @@ public:
         vertices_ = core_.vertexBuffers().createStaticOrThrow(sizeof triangles, true);
         std::memcpy(vertices_->lock(), triangles, sizeof triangles);
         vertices_->unlock();
-        key_ = keys_.get({.vertexShader = ComPtr(core_.internals().simpleTransform()),
-                          .pixelShader = ComPtr(core_.internals().simpleColor())});
+        RenderKeys& keys = static_cast<CScene&>(*scene_).scenes().effects().renderKeys();
+        key_ = keys.get({.vertexShader = ComPtr(core_.internals().simpleTransform()),
+                         .pixelShader = ComPtr(core_.internals().simpleColor())});
         for (size_t i = 0; i < objectCount; ++i) {
             objects_.push_back(new DrawnObject(core_, key_, somewhere()));  // the scene ends it
             scene_->addGeometry(static_cast<IGeometry*>(objects_.back()));
@@ -99,7 +101,6 @@ private:
     IRenderer& renderer_;
     Core& core_;
     std::mt19937 random_{1};
-    RenderKeys keys_{core_};
     RenderKeyPtr key_;
     std::shared_ptr<CVertexBuffer> vertices_;
     ReleasePtr<IScene> scene_;

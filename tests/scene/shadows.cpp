@@ -1,7 +1,6 @@
 #include "foundation/colors.h"
 #include "scene/drawnbox.h"
 #include "scene/scenekit.h"
-#include "scene/scenes.h"
 
 #include <numbers>
 
@@ -33,7 +32,6 @@ constexpr Tolerance precise = {.difference = 4, .outliers = 0.01};  // edges are
 // Boxes in a view, drawn and computed.
 struct Shadows : SceneKit {
     explicit Shadows(uint8_t antialiasing = 0) : SceneKit(drawing, antialiasing) {
-        openCaches();
         surface.reset(core.createTargetSurface(160, 120, antialiasing));
         scene->setShadowFadeStart(50);
         scene->setShadowFadeEnd(60);
@@ -93,7 +91,6 @@ struct Shadows : SceneKit {
         });
     }
 
-    Scenes scenes{effects};
     BoxShaders shaders{*this};
     std::vector<ReleasePtr<ILight>> suns;  // in no scene
     std::vector<DrawnBox*> boxes;          // the scene ends them

@@ -1,0 +1,85 @@
+#include "effects/effect.h"
+#include "foundation/values.h"
+#include "geometry/geometrydynamic.h"
+#include "scene/scenekit.h"
+
+using namespace renderer;
+
+namespace {
+
+// Squares that lie flat, of a material that comes with the renderer.
+struct FlatSquares : SceneKit {
+    FlatSquares() { openCaches(); }
+
+    void add(const CVector3& center, float halfSize) {
+        auto* const object = static_cast<CGeometryDynamic*>(geometry.createGeometryDynamicEx());  // the scene ends it
+        auto& material = static_cast<CMaterialDynamic&>(*object->getMaterials()->addMaterial(4, 2));
+        material.setNormals(true);
+        constexpr uint8_t coordinateSets[] = {0};
+        material.setCoordinateSets(1, coordinateSets);
+        uint64_t effect = 0;
+        parseBase36(u"BRICKS", effect);
+        material.setEffect(effects.findEffect(effect)->getInterface(), nullptr);
+        write(material, center, halfSize);
+        queryInterface<IShadowsParams>(object->getInterface())->setCast(true);
+        scene->addGeometry(object->getInterface(), IScene::normal);
+    }
+
+    static void write(CMaterialDynamic& material, const CVector3& center, float halfSize) {
+        constexpr CVector2 corners[] = {{-1, 1}, {1, 1}, {1, -1}, {-1, -1}};
+        constexpr uint16_t faces[] = {0, 1, 2, 0, 2, 3};
+        material.clearContentsLost();
+        CVector3* const positions = material.lockPositions();
+        for (int i = 0; i < 4; ++i) positions[i] = center + CVector3{corners[i].x, 0, corners[i].y} * halfSize;
+        material.unlockPositions();
+        if (CVector3* const normals = material.lockNormals()) {
+            std::fill_n(normals, 4, CVector3{0.5f, 1, 0.5f});
+            material.unlockNormals();
+        }
+        for (uint32_t set = 0; set < material.getCoordinateSetCount(); ++set) {
+            CVector2* const coordinates = material.lockCoordinates(set);
+            std::ranges::copy(corners, coordinates);
+            material.unlockCoordinates(set);
+        }
+        std::ranges::copy(faces, material.lockIndices(2));
+        material.unlockIndices();
+        material.setBounds({center, {halfSize, 0, halfSize}});
+    }
+};
+
+}  // namespace
+
+TEST(GeometryShadows, DarkenWhatLiesBehind) {
+    FlatSquares kit;
+    kit.add({0, -2, 10}, 4);
+    kit.add({0, -1, 10}, 1);
+    kit.scene->setAmbientColor({1, 1, 1});
+    kit.createView();
+    kit.aim(*kit.view->getCamera(), {0, 2, 4}, normalizeVector3({0, -4, 6}), normalizeVector3({0, 6, 4}));
+    const Picture shadowed = kit.render();
+    kit.view->setShadowMode(ShadowMode::off);
+    const Picture lit = kit.render();
+
+    // Where the ray through a pixel meets the floor
+    const auto isInShadow = [&](uint32_t x, uint32_t y) {
+        CRay3D ray;
+        kit.view->getCamera()->getRay(&ray, static_cast<float>(x) / 32 - 1, static_cast<float>(y) / 24 - 1);
+        const auto placeAt = [&](float height) {
+            return ray.origin + ray.direction * ((height - ray.origin.y) / ray.direction.y);
+        };
+        const auto isBelow = [](const CVector3& place) {
+            return std::max(std::abs(place.x), std::abs(place.z - 10)) < 1;
+        };
+        return isBelow(placeAt(-2)) && !isBelow(placeAt(-1));
+    };
+    int inShadow = 0, wrong = 0;
+    for (uint32_t y = 0; y < lit.height; ++y) {
+        for (uint32_t x = 0; x < lit.width; ++x) {
+            const bool expected = isInShadow(x, y);
+            inShadow += expected;
+            wrong += ((colorAt(shadowed, x, y) & 0xFF0000) < (colorAt(lit, x, y) & 0xFF0000)) != expected;
+        }
+    }
+    EXPECT_GT(inShadow, 30);
+    EXPECT_LT(wrong, inShadow / 4) << "of " << inShadow << " pixels; the edges may be in doubt";
+}
