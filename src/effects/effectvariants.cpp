@@ -65,6 +65,7 @@ MaterialPasses findPasses(const DrawnMaterial& material, const PassRequest& requ
 std::optional<CEffectPass> findSinglePass(const DrawnMaterial& material, SinglePass kind, const PassRequest& request) {
     EffectVariant variant = variantOf(material, request);
     variant.singlePass = kind;
+    variant.request.isPlanar = variant.request.hasDistancePlane = false;  // it is the same in all views
     return variant.output() < 0 ? std::nullopt : makeSinglePass(material, variant);
 }
 

@@ -303,6 +303,8 @@ TEST_F(EffectPasses, CanAllBeGeneratedAhead) {
                             EXPECT_EQ(findPasses(material.drawn, request).passes.size(), 1u);
                             EXPECT_TRUE(findSinglePass(material.drawn, SinglePass::alphaOnly, request));
                         });
+    const PassRequest planar = {.isPlanar = true, .hasDistancePlane = true, .isTwoSided = true};
+    EXPECT_TRUE(findSinglePass(material.drawn, SinglePass::alphaOnly, planar));
     EXPECT_TRUE(pregenerateShaders(material.effect));
     EXPECT_TRUE(takeNewEffects().empty());
 }
