@@ -27,12 +27,15 @@ EffectVariant variantOf(const DrawnMaterial& material, const PassRequest& reques
             .switches = material.switches};
 }
 
-// None when one of them cannot be drawn.
+// None when one of them cannot be drawn: vertices have only so many sets of texture coordinates.
 std::vector<CEffectPass> makePasses(const DrawnMaterial& material, const EffectVariant& variant) {
     std::vector<CEffectPass> passes;
     for (auto& record : findRecords(variant)) {
         passes.emplace_back(material, std::move(record), variant.shapeOf(passes.size()));
-        if (!passes.back().canBeDrawn()) return {};
+        if (passes.back().canBeDrawn()) continue;
+        material.effect.effects().core().log(material.object.getName() + " has no room for the light of its effect",
+                                             LogLevel::error);
+        return {};
     }
     return passes;
 }
