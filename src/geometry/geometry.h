@@ -16,6 +16,10 @@ public:
     CImportSystem& importSystem() { return importSystem_; }
 
     // As in IRenderer. What cannot be made is an exception.
+    IGeometryStatic* createGeometryStatic(IReadStream& source, IMissingTextureCallback* missingTexture,
+                                          IGeneric** importData);
+    IGeometryStatic* loadGeometryStatic(IReadStream& stream, IXmlReaderNode* description, uint32_t identifier,
+                                        IGeneric** importData);
     IGeometryBillboard* createGeometryBillboard(uint64_t texture);
     IGeometryDynamic* loadGeometryDynamic(IReadStream& stream, IXmlReaderNode* description, uint32_t identifier);
     IGeometryDynamic* createGeometryDynamicEx();
@@ -23,6 +27,10 @@ public:
     ICompositeGeometry* createCompositeGeometryEx(uint32_t identifier);
 
 private:
+    // A geometry that cannot be loaded is also named in the log.
+    template <typename Load>
+    auto orLog(const std::string& kind, const Load& load) -> decltype(load());
+
     Scenes& scenes_;
     CImportSystem importSystem_;
 };

@@ -51,6 +51,15 @@ void CMaterialLightmaps::bindLightmapStreams(CVBManager& buffers, const Lightmap
     }
 }
 
+void CMaterialLightmaps::addUsedSlots(std::vector<bool>& slots) const {
+    constexpr uint32_t mostLightmaps = 0x10000;  // only a damaged file refers to more
+    for (const Page& page : pages_) {
+        if (page.lightmap >= mostLightmaps) continue;
+        slots.resize(std::max<size_t>(slots.size(), page.slot() + 1));
+        slots[page.slot()] = true;
+    }
+}
+
 const CMaterialLightmaps::Page* CMaterialLightmaps::findPage(uint32_t lightingId, const LightInput& input) const {
     return find(pages_, lightingId, input);
 }

@@ -27,6 +27,7 @@ public:
     void clear() { *this = {}; }
 
     std::span<const Page> pages() const { return pages_; }
+    void addUsedSlots(std::vector<bool>& slots) const;  // of a CLightmapsSet
     const Page* findPage(uint32_t lightingId, const LightInput& input) const;
     CVertexBuffer* findValues(uint32_t lightingId, const LightInput& input) const;  // light at the vertices
 

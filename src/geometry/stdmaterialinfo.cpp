@@ -105,9 +105,12 @@ bool CStdMaterialInfoABT::hasFacesIn(std::span<const LeafRange> leaves) const {
     return std::ranges::any_of(leaves, [&](const LeafRange& range) { return facesIn(range).count > 0; });
 }
 
+void CStdMaterialInfoABT::drawLeaves(CViewRenderInfo& view, std::span<const LeafRange> leaves) const {
+    for (const LeafRange& range : leaves) buffers().drawRange(*effects().core().device(), view, facesIn(range));
+}
+
 void CStdMaterialInfoABT::draw(IMaterialRenderChunkView& chunk, CViewRenderInfo& view, const CGeomClipper* clipper) {
-    for (const LeafRange& leaves : static_cast<CGeometryABTView&>(chunk).getVisibleLeaves(clipper))
-        buffers().drawRange(*effects().core().device(), view, facesIn(leaves));
+    drawLeaves(view, static_cast<CGeometryABTView&>(chunk).getVisibleLeaves(clipper));
 }
 
 void CStdMaterialInfoABT::enumFaces(IMaterialRenderChunkView& chunk, IFacesCallback& callback) {

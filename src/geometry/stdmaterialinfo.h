@@ -52,9 +52,9 @@ private:
 };
 
 // A view of a geometry whose faces lie in the leaves of a tree.
-class CGeometryABTView : public CMaterialGeometryView {
+class CGeometryABTView : public CSceneRenderGeometryView {
 public:
-    using CMaterialGeometryView::CMaterialGeometryView;
+    using CSceneRenderGeometryView::CSceneRenderGeometryView;
     // With a clipper only those that reach into its space. They stay where they are until the next call.
     virtual std::span<const LeafRange> getVisibleLeaves(const CGeomClipper* clipper) = 0;
 };
@@ -70,6 +70,7 @@ public:
     const CObb3D& box() const { return box_; }  // around its vertices
     void fitBox(const CGeomImportData::CMaterial& source);
     bool hasFacesIn(std::span<const LeafRange> leaves) const;
+    void drawLeaves(CViewRenderInfo& view, std::span<const LeafRange> leaves) const;
 
     IRenderChunkNormal* getNormalChunk() final { return buffers().indices ? this : nullptr; }
     IRenderChunkSorted* getSortedChunk() final { return buffers().centers.empty() ? nullptr : this; }

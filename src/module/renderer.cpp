@@ -152,8 +152,8 @@ bool CRenderer::importPrefabPrimitive(IWOStream*, IReadStream*, IErrorSink* sink
 
 constexpr const char* geometry = "geometry is";
 IImportSystem* CRenderer::getImportSystem() { return &geometry_.importSystem(); }
-IGeometryStatic* CRenderer::createGeometryStatic(IReadStream*, IMissingTextureCallback*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
-IGeometryStatic* CRenderer::loadGeometryStatic(IReadStream*, IXmlReaderNode*, uint32_t, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
+IGeometryStatic* CRenderer::createGeometryStatic(IReadStream* source, IMissingTextureCallback* missingTexture, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return geometry_.createGeometryStatic(*source, missingTexture, importData); }); }
+IGeometryStatic* CRenderer::loadGeometryStatic(IReadStream* stream, IXmlReaderNode* description, uint32_t identifier, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return geometry_.loadGeometryStatic(*stream, description, identifier, importData); }); }
 IGeometryLevel* CRenderer::createGeometryLevel(IReadStream*, IMissingTextureCallback*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
 IGeometryLevel* CRenderer::loadGeometryLevel(IReadStream*, IXmlReaderNode*, uint32_t, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
 IGeometryRigid* CRenderer::loadGeometryRigid(IReadStream*, IXmlReaderNode*, const WChar*, uint32_t, bool*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }

@@ -44,6 +44,7 @@ struct TreeView final : CGeometryABTView {
     std::span<const LeafRange> getVisibleLeaves(const CGeomClipper*) override { return leaves; }
     CGeometryImpl& getGeometry() override { throw std::logic_error("nobody asks"); }
     CMatrix getWorld() const override { return {}; }
+    CObb3D getWorldBox() override { return {}; }
     bool isInSight() const override { return true; }
     void collectParts(Faces, std::vector<Part>&) override {}
     CGeomTransparency* getTransparency() override { return nullptr; }

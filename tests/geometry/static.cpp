@@ -1,0 +1,214 @@
+#include "geometry/geometrystatic.h"
+
+#include "damage.h"
+#include "foundation/errors.h"
+#include "foundation/streams.h"
+#include "foundation/values.h"
+#include "foundation/xmlparser.h"
+#include "host/xmlwriter.h"
+#include "import/meshtext.h"
+#include "scene/scenekit.h"
+
+using namespace renderer;
+
+namespace {
+
+// A wall of 1 x 1 that looks towards -z, with the first texture of the scene's library.
+const std::string wall = R"(<root><Mesh>
+ <Materials><e><Name t="5">wall</Name><Type t="5">std</Type><DiffuseMap><Name t="5">)" +
+                         uint64ToBase36(SceneKit::firstTexture) + R"(.tga</Name></DiffuseMap></e></Materials>
+ <Vertices><e t="7">0,0,0</e><e t="7">0,1,0</e><e t="7">1,1,0</e><e t="7">1,0,0</e></Vertices>
+ <Normals><e t="7">0,0,-1</e></Normals>
+ <Coords><Diffuse><e t="2">0</e>
+  <e><e t="6">0,1</e><e t="6">0,0</e><e t="6">1,0</e></e>
+  <e><e t="6">0,1</e><e t="6">1,0</e><e t="6">1,1</e></e></Diffuse></Coords>
+ <Faces>
+  <e><e t="2">0</e><e t="2">1</e><e t="2">2</e><e t="2">0</e><e t="2">0</e><e t="2">0</e><e t="2">0</e></e>
+  <e><e t="2">0</e><e t="2">2</e><e t="2">3</e><e t="2">0</e><e t="2">0</e><e t="2">0</e><e t="2">0</e></e></Faces>
+</Mesh></root>)";
+
+constexpr D3DCOLOR red = 0xFFFF0000, green = 0xFF00FF00, blue = 0xFF0000FF, white = 0xFFFFFFFF;
+
+struct Saved {
+    std::string bytes, description;
+};
+
+// A geometry with its import data.
+struct Scenery {
+    Scenery(Geometry& geometry, const std::string& text) {
+        CMemoryReadStream stream(text);
+        IGeneric* data = nullptr;
+        object.reset(geometry.createGeometryStatic(stream, nullptr, &data));
+        importData.reset(data);
+    }
+    Scenery(Geometry& geometry, const Saved& saved) {
+        CMemoryReadStream stream(saved.bytes);
+        CXmlParser parser(saved.description);
+        IGeneric* data = nullptr;
+        object.reset(geometry.loadGeometryStatic(stream, parser.getRoot(), 5, &data));
+        importData.reset(data);
+    }
+
+    Saved save() const {
+        CMemoryWriteStream stream;
+        host::XmlWriter writer(u"Geometry");
+        if (!object->save(&stream, writer.root(), nullptr, importData.get())) return {};
+        return {stream.bytes, writer.text()};
+    }
+    IMaterial& material(uint32_t index) const { return *object->getMaterials()->getMaterial(index); }
+    CGeomMaterialStatic& mesh(uint32_t index) const {
+        return static_cast<CGeomMaterialStatic&>(
+            *queryInterface<CSceneryImportData>(importData.get())->source->materials[index]);
+    }
+
+    ReleasePtr<IGeometryStatic> object;
+    ReleasePtr<IGeneric> importData;
+};
+
+}  // namespace
+
+TEST(StaticGeometry, ShowsItsTexture) {
+    SceneKit kit;
+    kit.addTexture(kit.image(4, 4, [](UINT x, UINT y) { return y < 2 ? x < 2 ? red : green : x < 2 ? blue : white; }));
+    kit.scene->setAmbientColor({1, 1, 1});
+    Scenery scenery(kit.geometry, wall);
+    const CMatrix inFront = {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {-0.5f, -0.5f, 1.2f}}};
+    scenery.object->setWorldMatrix(inFront);
+    kit.scene->addGeometry(scenery.object.get(), IScene::normal);
+
+    const Picture picture = kit.render();
+    EXPECT_EQ(colorAt(picture, 20, 12), red);
+    EXPECT_EQ(colorAt(picture, 44, 12), green);
+    EXPECT_EQ(colorAt(picture, 20, 36), blue);
+    EXPECT_EQ(colorAt(picture, 44, 36), white);
+
+    const Saved saved = scenery.save();
+    kit.scene->removeGeometry(scenery.object.get());
+    EXPECT_EQ(colorAt(kit.render(), 20, 12), 0xFF000000);
+    const Scenery loaded(kit.geometry, saved);
+    kit.scene->addGeometry(loaded.object.get(), IScene::normal);
+    loaded.object->setWorldMatrix(inFront);
+    EXPECT_TRUE(matches(kit.render(), picture));
+}
+
+TEST(StaticGeometry, ComesBackFromItsFile) {
+    SceneKit kit(SceneKit::recording);
+    const Scenery scenery(kit.geometry, describeField(30, 2));
+    queryInterface<ISceneRenderList>(scenery.object.get())->setSceneRenderCount(2);
+    queryInterface<IMaterialLGroup>(&scenery.material(1))->setAtlasGroup(-1, scenery.importData.get());
+    scenery.mesh(1).light.store(LightmapCoords::ValueSet{
+        .lightingId = 3, .type = {}, .values = std::vector<uint32_t>(scenery.mesh(1).mesh().vertexCount(), 7)});
+    const Saved saved = scenery.save();
+    const Scenery loaded(kit.geometry, saved);
+    EXPECT_EQ(loaded.object->getId(), 5u);
+    EXPECT_EQ(queryInterface<ISceneRenderList>(loaded.object.get())->getSceneRenderCount(), 2u);
+    EXPECT_EQ(loaded.save().bytes, saved.bytes);
+
+    EXPECT_FALSE(loaded.object->save(nullptr, nullptr, &kit.sink, scenery.importData.get()));
+    EXPECT_EQ(kit.sink.lastText(), "no import data of this geometry");
+}
+
+TEST(StaticGeometry, SurvivesDamagedFiles) {
+    SceneKit kit(SceneKit::recording);
+    const Saved saved = Scenery(kit.geometry, wall).save();
+    kit.scene->setAmbientColor({1, 1, 1});
+    int loadedCount = 0;
+    forEachDamagedCopy(saved.bytes, 500, [&](const std::string& damaged) {
+        try {
+            const Scenery loaded(kit.geometry, Saved{damaged, saved.description});
+            kit.scene->addGeometry(loaded.object.get(), IScene::normal);
+            kit.render();
+            ++loadedCount;
+        } catch (const std::exception&) {
+        }
+    });
+    EXPECT_GT(loadedCount, 0);
+}
+
+TEST(StaticGeometry, IsHitWhereItStands) {
+    SceneKit kit(SceneKit::recording);
+    const Scenery scenery(kit.geometry, wall);
+    scenery.object->setWorldMatrix({{{0, 0, 1}, {0, 1, 0}, {-1, 0, 0}, {10, 0, 0}}});
+    const auto distance = [&](const CRay3D& ray) {
+        float found = -1;
+        EXPECT_EQ(scenery.object->intersectRay(ray, false, scenery.importData.get(), &found),
+                  scenery.object->intersectRayAny(ray, false, scenery.importData.get()));
+        return found;
+    };
+    EXPECT_FLOAT_EQ(distance({{14, 0.4f, 0.5f}, {-2, 0, 0}}), 2);
+    EXPECT_EQ(distance({{14, 0.4f, 1.5f}, {-2, 0, 0}}), -1);
+    float found;
+    EXPECT_FALSE(scenery.object->intersectRay({{14, 0.4f, 0.5f}, {-2, 0, 0}}, false, nullptr, &found));
+}
+
+// The tree is built anew, and faces lie in another order: all that belongs to them has to follow.
+TEST(StaticGeometry, TakesNewStreamsWhileItIsShown) {
+    SceneKit kit(SceneKit::recording);
+    const Scenery scenery(kit.geometry, describeField(40, 2));
+    kit.scene->addGeometry(scenery.object.get(), IScene::normal);
+    for (const uint32_t material : {0u, 1u}) {
+        const uint32_t vertexCount = scenery.mesh(material).mesh().vertexCount();
+        scenery.mesh(material).light.store(
+            LightmapCoords::UVSet{.type = {}, .coords = std::vector<CVector2>(vertexCount)});
+        scenery.mesh(material).light.store(
+            LightmapCoords::ValueSet{.type = {}, .values = std::vector<uint32_t>(vertexCount)});
+    }
+
+    std::vector<uint32_t> positions;
+    for (const Face& face : scenery.mesh(0).mesh().faces)
+        for (const uint32_t vertex : face) positions.push_back(scenery.mesh(0).mesh().positionIds[vertex]);
+    const std::vector<CVector3> normals(positions.size(), CVector3{0, 1, 0});
+    const uint32_t type = 0;
+    const void* const values = normals.data();
+    const char* const name = "up";
+    IStreamImport::Source source = {.faceCount = static_cast<uint32_t>(positions.size() / 3),
+                                    .positionIds = positions.data(),
+                                    .streamCount = 1,
+                                    .streamTypes = &type,
+                                    .streamData = &values,
+                                    .streamNames = &name,
+                                    .flip = false};
+    auto* const import = queryInterface<IStreamImport>(&scenery.material(0));
+    EXPECT_FALSE(import->importStreams(source, nullptr));
+    ASSERT_TRUE(import->importStreams(source, scenery.importData.get()));
+    EXPECT_EQ(scenery.mesh(0).mesh().elements.size(), 1u);
+    EXPECT_EQ(scenery.mesh(0).getExtraDataSize(), 0u);
+    EXPECT_TRUE(scenery.mesh(1).light.uvSets.empty()) << "pages are shared";
+    EXPECT_EQ(scenery.mesh(1).light.valueSets.size(), 1u);
+    EXPECT_EQ(scenery.save().bytes, Scenery(kit.geometry, scenery.save()).save().bytes);
+    kit.render();
+
+    --source.faceCount;
+    EXPECT_FALSE(import->importStreams(source, scenery.importData.get()));
+}
+
+TEST(StaticGeometry, ReportsDuplicatesOfAnAtlasGroup) {
+    SceneKit kit(SceneKit::recording);
+    const uint64_t texture = kit.addTexture(kit.flatImage(red));
+    const Scenery scenery(kit.geometry, describeField(4, 2));
+    for (const uint32_t material : {0u, 1u}) scenery.material(material).getParameters()->setTextureID(0, texture);
+    const auto duplicates = [&](int32_t first, int32_t second) {
+        queryInterface<IMaterialLGroup>(&scenery.material(0))->setAtlasGroup(first, scenery.importData.get());
+        queryInterface<IMaterialLGroup>(&scenery.material(1))->setAtlasGroup(second, scenery.importData.get());
+        host::Validator validator;
+        host::UsageCollector usage;
+        scenery.object->validate(&validator, &usage, scenery.importData.get());
+        for (const host::Validator::Report& report : validator.reports)
+            if (report.message == u"Duplicated materials") return report.detail;
+        return WText();
+    };
+    EXPECT_EQ(duplicates(2, 2), u"Atlas group: 2, materials: #1, #2");
+    EXPECT_EQ(duplicates(2, 3), u"");
+}
+
+TEST(StaticGeometry, RefusesMeshesWithThinFaces) {
+    SceneKit kit(SceneKit::recording);
+    std::string thin = wall;
+    thin.replace(thin.find("0,1,0"), 5, "2,2,0");
+    try {
+        const Scenery scenery(kit.geometry, thin);
+        FAIL();
+    } catch (const std::exception& error) {
+        EXPECT_TRUE(std::string_view(error.what()).starts_with("invalid mesh:\n\n")) << error.what();
+    }
+}
