@@ -1,12 +1,26 @@
 #include "geometry/geometry.h"
 
+#include "foundation/binarystreams.h"
 #include "foundation/identifiers.h"
 #include "geometry/compositegeometry.h"
 #include "geometry/geometrybillboard.h"
 #include "geometry/geometrydynamic.h"
+#include "geometry/geometryrigid.h"
 #include "geometry/geometrystatic.h"
+#include "geometry/prefabprimitive.h"
+#include "scene/scenes.h"
+#include "textures/textures.h"
 
 namespace renderer {
+
+namespace {
+
+void writePrefab(IWOStream& out, const CGeometryPrefabImpl& prefab) {
+    const std::string content = prefab.toFile();
+    CSStreamWriter(out).writeBlock(content.data(), content.size());
+}
+
+}  // namespace
 
 template <typename Load>
 auto Geometry::orLog(const std::string& kind, const Load& load) -> decltype(load()) {
@@ -26,6 +40,32 @@ IGeometryStatic* Geometry::createGeometryStatic(IReadStream& source, IMissingTex
 IGeometryStatic* Geometry::loadGeometryStatic(IReadStream& stream, IXmlReaderNode* description, uint32_t identifier,
                                               IGeneric** importData) {
     return orLog("static", [&] { return new CGeometryStatic(scenes_, identifier, stream, description, importData); });
+}
+
+void Geometry::importPrefabRigid(IWOStream& out, IReadStream& source, IMissingTextureCallback* missingTexture) {
+    writePrefab(out, CGeometryPrefabRigid(scenes_, importSystem_, source, missingTexture));
+}
+
+void Geometry::importPrefabPrimitive(IWOStream& out, IReadStream& source) {
+    writePrefab(out, CGeometryPrefabPrimitive(scenes_.effects().textures().library(), source));
+}
+
+IGeometryRigid* Geometry::loadGeometryRigid(IReadStream* stream, IXmlReaderNode* description, const WChar* prefab,
+                                            uint32_t identifier, bool* lightingInvalid, IGeneric** importData) {
+    auto instance = std::make_unique<CGeometryRigid>(prefabs_.get<CGeometryPrefabRigid>(prefab), identifier, nullptr);
+    std::unique_ptr<CRigidImportData> data = importData ? instance->createImportData() : nullptr;
+    const bool fits = instance->load(stream, description, data.get());
+    if (lightingInvalid) *lightingInvalid = !fits;
+    if (importData) *importData = data.release();
+    return instance.release();
+}
+
+IGeometryRigid* Geometry::createGeometryRigid(ICompositeGeometry* composite, const WChar* prefab,
+                                              IGeneric** importData) {
+    auto instance = std::make_unique<CGeometryRigid>(prefabs_.get<CGeometryPrefabRigid>(prefab), generateUID32(),
+                                                     static_cast<CCompositeGeometry*>(composite));
+    if (importData) *importData = instance->createImportData().release();
+    return instance.release();
 }
 
 IGeometryBillboard* Geometry::createGeometryBillboard(uint64_t texture) {

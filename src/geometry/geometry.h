@@ -1,6 +1,7 @@
 #pragma once
 
 #include "geometry/import/importsystem.h"
+#include "geometry/prefabmanager.h"
 #include "norvane/geometry.h"
 
 namespace renderer {
@@ -10,16 +11,22 @@ class Scenes;
 // Everything that has vertices.
 class Geometry {
 public:
-    explicit Geometry(Scenes& scenes) : scenes_(scenes) {}
+    explicit Geometry(Scenes& scenes) : scenes_(scenes), prefabs_(scenes) {}
 
     Scenes& scenes() const { return scenes_; }
     CImportSystem& importSystem() { return importSystem_; }
+    CPrefabManager& prefabs() { return prefabs_; }
 
     // As in IRenderer. What cannot be made is an exception.
     IGeometryStatic* createGeometryStatic(IReadStream& source, IMissingTextureCallback* missingTexture,
                                           IGeneric** importData);
     IGeometryStatic* loadGeometryStatic(IReadStream& stream, IXmlReaderNode* description, uint32_t identifier,
                                         IGeneric** importData);
+    void importPrefabRigid(IWOStream& out, IReadStream& source, IMissingTextureCallback* missingTexture);
+    void importPrefabPrimitive(IWOStream& out, IReadStream& source);
+    IGeometryRigid* loadGeometryRigid(IReadStream* stream, IXmlReaderNode* description, const WChar* prefab,
+                                      uint32_t identifier, bool* lightingInvalid, IGeneric** importData);
+    IGeometryRigid* createGeometryRigid(ICompositeGeometry* composite, const WChar* prefab, IGeneric** importData);
     IGeometryBillboard* createGeometryBillboard(uint64_t texture);
     IGeometryDynamic* loadGeometryDynamic(IReadStream& stream, IXmlReaderNode* description, uint32_t identifier);
     IGeometryDynamic* createGeometryDynamicEx();
@@ -33,6 +40,7 @@ private:
 
     Scenes& scenes_;
     CImportSystem importSystem_;
+    CPrefabManager prefabs_;
 };
 
 }  // namespace renderer

@@ -104,22 +104,27 @@ IDirect3DBaseTexture9* CMaterialBase::getSceneRenderTexture(uint32_t entry, uint
 
 void CMaterialBase::onBoolChanged(uint32_t index) {
     for (CMaterialInstance* instance : instances_) instance->onBoolChanged(index);
+    valuesChanged();
 }
 
 void CMaterialBase::onLongChanged(uint32_t index) {
     for (CMaterialInstance* instance : instances_) instance->onLongChanged(index);
+    valuesChanged();
 }
 
 void CMaterialBase::onFloatChanged(uint32_t index) {
     for (CMaterialInstance* instance : instances_) instance->onFloatChanged(index);
+    valuesChanged();
 }
 
 void CMaterialBase::onVectorChanged(uint32_t index) {
     for (CMaterialInstance* instance : instances_) instance->onVectorChanged(index);
+    valuesChanged();
 }
 
 void CMaterialBase::onTextureChanged(uint32_t index) {
     for (CMaterialInstance* instance : instances_) instance->onTextureChanged(index);
+    valuesChanged();
 }
 
 void* CMaterialStatic::query(uint32_t wanted) {

@@ -81,6 +81,9 @@ public:
     Transform getTransformProvider() override { return {}; }
     IDirect3DBaseTexture9* getSceneRenderTexture(uint32_t entry, uint32_t use, IMaterialRenderChunkView& chunk) final;
 
+protected:
+    virtual void valuesChanged() {}  // the host has set one
+
 private:
     friend class CMaterialInstance;
 

@@ -145,10 +145,10 @@ IGeometryParticles* CRenderer::createGeometryParticlesEx(const WChar*, uint32_t,
 // Geometry
 
 constexpr const char* prefabs = "prefabs are";
-IPrefabManager* CRenderer::getPrefabManager() { return absent(core_, prefabs); }
-bool CRenderer::importPrefabRigid(IWOStream*, IReadStream*, IMissingTextureCallback*, IErrorSink* sink) { return absent(core_, prefabs, sink) != nullptr; }
+IPrefabManager* CRenderer::getPrefabManager() { return &geometry_.prefabs(); }
+bool CRenderer::importPrefabRigid(IWOStream* out, IReadStream* source, IMissingTextureCallback* missingTexture, IErrorSink* sink) { return orReport(sink, [&] { geometry_.importPrefabRigid(*out, *source, missingTexture); return true; }); }
 bool CRenderer::importPrefabBAnim(IWOStream*, IReadStream*, IMissingTextureCallback*, IErrorSink* sink) { return absent(core_, prefabs, sink) != nullptr; }
-bool CRenderer::importPrefabPrimitive(IWOStream*, IReadStream*, IErrorSink* sink) { return absent(core_, prefabs, sink) != nullptr; }
+bool CRenderer::importPrefabPrimitive(IWOStream* out, IReadStream* source, IErrorSink* sink) { return orReport(sink, [&] { geometry_.importPrefabPrimitive(*out, *source); return true; }); }
 
 constexpr const char* geometry = "geometry is";
 IImportSystem* CRenderer::getImportSystem() { return &geometry_.importSystem(); }
@@ -156,9 +156,9 @@ IGeometryStatic* CRenderer::createGeometryStatic(IReadStream* source, IMissingTe
 IGeometryStatic* CRenderer::loadGeometryStatic(IReadStream* stream, IXmlReaderNode* description, uint32_t identifier, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return geometry_.loadGeometryStatic(*stream, description, identifier, importData); }); }
 IGeometryLevel* CRenderer::createGeometryLevel(IReadStream*, IMissingTextureCallback*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
 IGeometryLevel* CRenderer::loadGeometryLevel(IReadStream*, IXmlReaderNode*, uint32_t, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
-IGeometryRigid* CRenderer::loadGeometryRigid(IReadStream*, IXmlReaderNode*, const WChar*, uint32_t, bool*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
-IGeometryRigid* CRenderer::createGeometryRigid(ICompositeGeometry*, const WChar*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
-IGeometryRigid* CRenderer::createGeometryRigidEx(const WChar*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
+IGeometryRigid* CRenderer::loadGeometryRigid(IReadStream* stream, IXmlReaderNode* description, const WChar* prefab, uint32_t identifier, bool* lightingInvalid, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return geometry_.loadGeometryRigid(stream, description, prefab, identifier, lightingInvalid, importData); }); }
+IGeometryRigid* CRenderer::createGeometryRigid(ICompositeGeometry* composite, const WChar* prefab, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return geometry_.createGeometryRigid(composite, prefab, importData); }); }
+IGeometryRigid* CRenderer::createGeometryRigidEx(const WChar* prefab, IErrorSink* sink, IGeneric** importData) { return createGeometryRigid(nullptr, prefab, sink, importData); }
 IGeometryBAnim* CRenderer::createGeometryBAnim(ICompositeGeometry*, const WChar*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
 IGeometryBillboard* CRenderer::createGeometryBillboard(uint64_t texture) { return geometry_.createGeometryBillboard(texture); }
 IGeometryDynamic* CRenderer::loadGeometryDynamic(IReadStream* stream, IXmlReaderNode* description, uint32_t identifier, IErrorSink* sink) { return orReport(sink, [&] { return geometry_.loadGeometryDynamic(*stream, description, identifier); }); }

@@ -1,7 +1,11 @@
 #include "geometry/import/importsimplemesh.h"
 
+#include "core/indexbuffers.h"
+#include "foundation/chunks.h"
 #include "foundation/math.h"
 #include "geometry/vertexsearch.h"
+
+#include <d3dx9.h>
 
 namespace renderer {
 
@@ -82,6 +86,39 @@ private:
 };
 
 }  // namespace
+
+void optimizeMesh(TexturedMesh& mesh) {
+    const auto vertexCount = static_cast<uint32_t>(mesh.vertices.size());
+    const auto faceCount = static_cast<uint32_t>(mesh.faces.size());
+    std::vector<uint32_t> faceMoves(faceCount), vertexMoves(vertexCount);
+    if (optimizeFaces16({mesh.faces.data()->data(), size_t{faceCount} * 3}, vertexCount, faceMoves)) {
+        const std::vector<TexturedMesh::Face> faces = mesh.faces;
+        for (uint32_t i = 0; i < faceCount; ++i) mesh.faces[faceMoves[i]] = faces[i];
+    }
+    if (FAILED(D3DXOptimizeVertices(mesh.faces.data(), faceCount, vertexCount, FALSE, vertexMoves.data()))) return;
+    const std::vector<TexturedMesh::Vertex> vertices = mesh.vertices;  // each is a corner of some face
+    for (uint32_t i = 0; i < vertexCount; ++i) mesh.vertices[vertexMoves[i]] = vertices[i];
+    for (TexturedMesh::Face& face : mesh.faces)
+        for (uint16_t& corner : face) corner = static_cast<uint16_t>(vertexMoves[corner]);
+}
+
+TexturedMesh readTexturedMesh(CChunkReader& reader) {
+    const auto vertexCount = reader.readValue<uint32_t>();
+    const auto faceCount = reader.readValue<uint32_t>();
+    TexturedMesh mesh;
+    mesh.vertices = reader.readArray<TexturedMesh::Vertex>(vertexCount);
+    mesh.faces = reader.readArray<TexturedMesh::Face>(faceCount);
+    for (const TexturedMesh::Face& face : mesh.faces)
+        if (std::ranges::max(face) >= vertexCount) throw read_error();
+    return mesh;
+}
+
+void writeTexturedMesh(CChunkWriter& writer, const TexturedMesh& mesh) {
+    writer.writeValue<uint32_t>(static_cast<uint32_t>(mesh.vertices.size()));
+    writer.writeValue<uint32_t>(static_cast<uint32_t>(mesh.faces.size()));
+    writer.writeArray(mesh.vertices);
+    writer.writeArray(mesh.faces);
+}
 
 ImportedSimpleMesh importSimpleMesh(const CGenFileNode& root) {
     return SimpleMeshImporter(root).finish();

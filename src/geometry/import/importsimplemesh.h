@@ -5,6 +5,9 @@
 #include <array>
 #include <vector>
 
+class CChunkReader;
+class CChunkWriter;
+
 namespace renderer {
 
 // A mesh with one texture and nothing else: the shape of primitives and of plants.
@@ -20,6 +23,13 @@ struct TexturedMesh {
     std::vector<Vertex> vertices;
     std::vector<Face> faces;
 };
+
+// Better orders of its faces and vertices for the device's caches.
+void optimizeMesh(TexturedMesh& mesh);
+
+// In files: the number of vertices and that of faces, the vertices, the faces.
+TexturedMesh readTexturedMesh(CChunkReader& reader);
+void writeTexturedMesh(CChunkWriter& writer, const TexturedMesh& mesh);
 
 struct ImportedSimpleMesh {
     TexturedMesh mesh;                // moved by the transformation

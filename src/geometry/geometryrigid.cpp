@@ -1,0 +1,438 @@
+#include "geometry/geometryrigid.h"
+
+#include "core/core.h"
+#include "effects/effects.h"
+#include "foundation/chunks.h"
+#include "foundation/errors.h"
+#include "foundation/streams.h"
+#include "foundation/text.h"
+#include "scene/scene.h"
+#include "scene/scenes.h"
+
+namespace renderer {
+
+// One of the prefab's materials on this instance.
+class CGeometryRigid::Material final : public CMaterialInstance, public CLocalEffectParameters, public IMaterialPV {
+public:
+    Material(CGeometryRigid& geometry, CGeometryPrefabRigid::CMatInfo& material)
+        : CMaterialInstance(material), geometry_(geometry) {}
+
+    CGeometryPrefabRigid::CMatInfo& shared() const { return static_cast<CGeometryPrefabRigid::CMatInfo&>(material()); }
+    void setLights(const CReceiverLightSet& lights) {
+        if (effect()) effect()->setLights(lights, isPerVertex_ || geometry_.isPerVertexLighting_);
+    }
+
+    CMaterialLightmaps light;
+
+    // IMaterialPV
+    void* query(uint32_t wanted) override {
+        if (wanted == IMaterialPV::id) return static_cast<IMaterialPV*>(this);
+        return CLocalEffectParameters::query(wanted);
+    }
+    bool isPerVertex() override { return isPerVertex_; }
+    void setPerVertex(bool perVertex, IGeneric* importData) override {
+        if (perVertex == isPerVertex_ || !geometry_.findImportData(importData)) return;
+        isPerVertex_ = perVertex;
+        geometry_.resetLightmaps(importData);
+    }
+    void restorePerVertex(bool perVertex) { isPerVertex_ = perVertex; }
+
+private:
+    // CMaterialInstance
+    LightmapPage getLightmapPage(uint32_t channel, const LightInput& input) override {
+        const CMaterialLightmaps::Page* const page = light.findPage(channel, input);
+        if (!page || page->slot() >= geometry_.lightmaps_.size() || !geometry_.lightmaps_[page->slot()]) return {};
+        return {geometry_.lightmaps_[page->slot()]->getBaseTexture().get(), page->coords.get()};
+    }
+    CVertexBuffer* getVertexLighting(uint32_t channel, const LightInput& input) override {
+        return light.findValues(channel, input);
+    }
+    void drawShadowFaces(IMaterialRenderChunkView*, CViewRenderInfo& view, const CObb3D& box) override {
+        geometry_.collectLeaves(box, leaves_);
+        shared().drawLeaves(view, leaves_);
+    }
+    WText getObjectName() const override { return geometry_.prefab_->name(); }
+    void requestLights() override { geometry_.requestNewLights(); }
+    void sceneRenderUsesChanged() override { geometry_.sceneRendersChanged(); }
+
+    // CLocalEffectParameters
+    CEffectParameters& getSharedParameters() override { return material(); }
+    CEffectRenderData& getRenderData() override { return *this; }
+    void onLocalBoolChanged(uint32_t index) override { onBoolChanged(index); }
+    void onLocalLongChanged(uint32_t index) override { onLongChanged(index); }
+    void onLocalFloatChanged(uint32_t index) override { onFloatChanged(index); }
+    void onLocalVectorChanged(uint32_t index) override { onVectorChanged(index); }
+    void onLocalTextureChanged(uint32_t index) override {
+        if (effect()) effect()->onTextureChanged(index);
+    }
+
+    CGeometryRigid& geometry_;
+    bool isPerVertex_ = false;
+    std::vector<LeafRange> leaves_;  // kept for its memory
+};
+
+class CGeometryRigid::View final : public CGeometryABTView {
+public:
+    View(CSceneView& sceneView, CGeometryRigid& geometry)
+        : CGeometryABTView(sceneView, geometry.views_), geometry_(geometry) {
+        updateSceneRenders(geometry);
+    }
+
+    CGeometryImpl& getGeometry() override { return geometry_; }
+    ColorRGB getLightingColor() override {
+        const CDynamicLightReceiver* const source = geometry_.lightSource();
+        return source ? source->ambient() : ColorRGB();
+    }
+    std::span<const LeafRange> getVisibleLeaves(const CGeomClipper* clipper) override {
+        const CVisObjGeomTree* const tree = geometry_.seenTree();
+        if (!tree) {
+            leaves_ = {geometry_.allLeaves()};
+            return leaves_;
+        }
+        if (!clipper) return tree->visibleLeaves(sceneView());
+        const CObb3D box = clipper->getBox({});
+        tree->collectVisibleAt(sceneView(), box.center, length(box.extents), leaves_);
+        return leaves_;
+    }
+
+private:
+    CMatrix getWorld() const override { return geometry_.world(); }
+    CObb3D getWorldBox() override { return geometry_.getBox(); }
+    bool isInSight() const override {
+        if (const CVisObjGeomTree* const tree = geometry_.seenTree()) return tree->isVisible(sceneView());
+        return !geometry_.composite_ || geometry_.composite_->isInSight(sceneView());
+    }
+    CGeomTransparency* getTransparency() override { return &geometry_; }
+    bool receivesFogVolumes() const override { return geometry_.receivesFogVolumes_ || geometry_.isDynamicReceiver_; }
+    void collectParts(Faces faces, std::vector<Part>& parts) override {
+        const std::span<const LeafRange> leaves = getVisibleLeaves(nullptr);
+        const CMatrix world = geometry_.world();
+        for (const std::unique_ptr<Material>& material : geometry_.materials_) {
+            if (material->effect() && (faces == Faces::all || material->shared().hasFacesIn(leaves)))
+                parts.push_back({*material->effect(), transformObb(world, material->shared().box())});
+        }
+    }
+
+    CGeometryRigid& geometry_;
+    std::vector<LeafRange> leaves_;
+};
+
+CGeometryRigid::CGeometryRigid(PrefabPtr prefab, uint32_t identifier, CCompositeGeometry* composite)
+    : CGeometryBase(identifier),
+      CLitObject({.cast = true, .receive = true}),
+      prefab_(std::move(prefab)),
+      composite_(composite) {
+    for (CGeometryPrefabRigid::CMatInfo& material : prefab_->materials().all())
+        materials_.push_back(std::make_unique<Material>(*this, material));
+    for (const std::unique_ptr<Material>& material : materials_) material->rebuild();
+    prefab_->addInstance(*this);
+    if (composite_) composite_->addMember(*this);
+}
+
+// What it has in the scene refers to the prefab, which may end with it.
+CGeometryRigid::~CGeometryRigid() {
+    if (composite_) composite_->removeMember(*this);
+    prefab_->removeInstance(*this);
+    vanish();
+}
+
+void* CGeometryRigid::query(uint32_t wanted) {
+    if (wanted == IGeometryRigid::id) return static_cast<IGeometryRigid*>(this);
+    if (wanted == IPlaceableGeometry::id) return static_cast<IPlaceableGeometry*>(this);
+    if (wanted == IGeomTransparency::id) return static_cast<IGeomTransparency*>(this);
+    if (wanted == IShadowsParams::id) return static_cast<IShadowsParams*>(this);
+    return CGeometryBase::query(wanted);
+}
+
+std::unique_ptr<CRigidImportData> CGeometryRigid::createImportData() const {
+    if (!prefab_->hasImportData()) return nullptr;
+    return std::make_unique<CRigidImportData>(prefab_->scenes().effects().textures(), *prefab_);
+}
+
+CRigidImportData* CGeometryRigid::findImportData(IGeneric* importData) const {
+    if (!prefab_->findSource(importData)) return nullptr;
+    auto* const data = queryInterface<CRigidImportData>(importData);
+    data->keepUpWith(*prefab_);
+    return data;
+}
+
+IGeometryRigid* CGeometryRigid::clone(IGeneric** importData) {
+    auto copy = std::make_unique<CGeometryRigid>(usePrefab(*prefab_), 0, nullptr);
+    copy->setCast(flags().cast);
+    copy->setReceive(flags().receive);
+    copy->setOcclude(flags().occlude);
+    copy->setSelf(flags().self);
+    copy->local_ = local_;
+    copy->setVisibleInPlanarViews(isVisibleInPlanarViews());
+    copy->isDynamicReceiver_ = isDynamicReceiver_;
+    copy->receivesFogVolumes_ = receivesFogVolumes_;
+    copy->isPerVertexLighting_ = isPerVertexLighting_;
+    for (size_t i = 0; i < materials_.size(); ++i) copy->materials_[i]->restorePerVertex(materials_[i]->isPerVertex());
+    if (importData) *importData = copy->createImportData().release();
+    return copy.release();
+}
+
+// Its file: one chunk with the identifier that the prefab had, which tells whether the light still fits.
+//
+//      8  identifier
+//      chunk 1: for each material its baked light, and a byte that says whether it is kept at the vertices
+//      the lightmaps
+bool CGeometryRigid::save(IWOStream* stream, IXmlWriterNode* description, IErrorSink* sink, IGeneric* importData) {
+    return orReport(sink, [&] {
+        const CRigidImportData* const data = findImportData(importData);
+        if (!data) throw std::runtime_error("no import data of this geometry");
+        CMemoryWriteStream content;
+        CChunkWriter writer(content);
+        writer.beginChunk(0);
+        writer.writeValue<uint64_t>(prefab_->identifier());
+        writer.beginChunk(1);
+        for (size_t i = 0; i < materials_.size(); ++i) {
+            data->light[i].write(writer, materials_[i]->shared().getVertexCount());
+            writer.writeBool(materials_[i]->isPerVertex());
+        }
+        writer.endChunk();
+        data->pages->write(writer);
+        writer.endChunk();
+        CSStreamWriter(*stream).writeBlock(content.bytes.data(), content.bytes.size());
+        CShadowsParams::write(*description);
+        CSceneRenderList::write(*description);
+        return true;
+    });
+}
+
+bool CGeometryRigid::load(IReadStream* stream, IXmlReaderNode* description, CRigidImportData* importData) {
+    CShadowsParams::read(description);
+    CSceneRenderList::read(description);
+    if (!stream) return true;
+    CChunkReader reader(*stream);
+    reader.openChunk();
+    const bool fits = reader.readValue<uint64_t>() == prefab_->identifier();
+    if (fits) {
+        std::vector<LightmapCoords> light(materials_.size());
+        reader.openChunk();
+        for (size_t i = 0; i < materials_.size(); ++i) {
+            light[i].read(reader, materials_[i]->shared().getVertexCount());
+            materials_[i]->restorePerVertex(reader.readBool());
+        }
+        reader.closeChunk();
+        const std::vector<bool> usedPages = bindLight(light);
+        Textures& textures = prefab_->scenes().effects().textures();
+        if (importData) {
+            importData->light = std::move(light);
+            importData->pages = std::make_unique<CLightmapsSet>(textures, reader);
+            lightmaps_ = makeLightmapTextures(*importData->pages, usedPages);
+        } else {
+            lightmaps_ = CLightmapsSet::readPageTextures(textures, reader, usedPages);
+        }
+    }
+    reader.closeChunk();
+    return fits;
+}
+
+// Baked light
+
+std::vector<bool> CGeometryRigid::bindLight(const std::vector<LightmapCoords>& light) {
+    constexpr uint32_t mostLightmaps = 0x10000;  // only a damaged file refers to more
+    std::vector<bool> usedPages;
+    for (size_t i = 0; i < materials_.size(); ++i) {
+        Material& material = *materials_[i];
+        material.light.bindLightmapStreams(prefab_->scenes().core().vertexBuffers(), light[i],
+                                           material.shared().getVertexCount(), material.shared().streamEffect());
+        for (const CMaterialLightmaps::Page& page : material.light.pages()) {
+            if (page.lightmap >= mostLightmaps) continue;
+            usedPages.resize(std::max<size_t>(usedPages.size(), page.slot() + 1));
+            usedPages[page.slot()] = true;
+        }
+    }
+    requestNewLights();
+    return usedPages;
+}
+
+void CGeometryRigid::dropLight() {
+    for (const std::unique_ptr<Material>& material : materials_) material->light.clear();
+    lightmaps_.clear();
+    requestNewLights();
+}
+
+void CGeometryRigid::resetLightmaps(IGeneric* importData) {
+    const CRigidImportData* const data = findImportData(importData);
+    if (data) lightmaps_ = makeLightmapTextures(*data->pages, bindLight(data->light));
+}
+
+void CGeometryRigid::setPerVertexLighting(bool on) {
+    if (std::exchange(isPerVertexLighting_, on) != on) requestNewLights();
+}
+
+uint32_t CGeometryRigid::getMemorySize(IGeneric* importData) {
+    const CRigidImportData* const data = findImportData(importData);
+    if (!data) return 0;
+    uint32_t size = data->pages->getMemorySize();
+    for (const LightmapCoords& light : data->light) size += light.getSize();
+    return size;
+}
+
+bool CGeometryRigid::exportLightmaps(const WChar* nativePrefix, IGeneric* importData) {
+    const CRigidImportData* const data = findImportData(importData);
+    return data && data->pages->exportPages(nativePrefix);
+}
+
+bool CGeometryRigid::storeBakedLighting(ILightmapBuilderScene*, ILightmapObject*, uint32_t, const AtlasParams&,
+                                        uint32_t, IGeneric*, IProgressCallback*, IErrorSink* sink) {
+    reportError(sink, std::runtime_error("light baking is not available in this version"));
+    return false;
+}
+
+IGeomSampler* CGeometryRigid::createSampler(IGeneric*) {
+    prefab_->scenes().core().log("light baking is not available in this version", LogLevel::error);
+    return nullptr;
+}
+
+// Its place
+
+CMatrix CGeometryRigid::world() const {
+    return composite_ ? multiplyAffineMatrix(local_, composite_->world()) : local_;
+}
+
+void CGeometryRigid::setWorldMatrix(const CMatrix& matrix) {
+    if (matrix == local_) return;
+    local_ = matrix;
+    if (composite_) composite_->invalidateBounds();
+    place();
+}
+
+void CGeometryRigid::sceneChanged(CScene*) {
+    vanish();
+    place();
+}
+
+// What is in the foreground is not culled, and takes no part in light. A composite stands there for its members.
+void CGeometryRigid::place() {
+    if (!scene() || composite_ || layer() != IScene::normal) return;
+    const std::optional<CAabb3D> lightingBox =
+        isDynamicReceiver_ ? std::optional(prefab_->lightingBox()) : std::nullopt;
+    stand(*scene(), {getBox(), local_, lightingBox});
+    seenTree()->setMatrix(local_);
+    entity()->lightReceiver()->setTransform(local_);
+}
+
+void CGeometryRigid::compositeReleased() {
+    composite_ = nullptr;
+    place();
+}
+
+void CGeometryRigid::meshChanging() {
+    vanish();
+}
+
+void CGeometryRigid::meshChanged() {
+    dropLight();
+    if (composite_) composite_->invalidateBounds();
+    place();
+}
+
+void CGeometryRigid::lightingBoxChanged() {
+    place();
+    if (listener_) listener_->onLightingBoxChanged();
+}
+
+void CGeometryRigid::setDynamicReceiver(bool on) {
+    if (std::exchange(isDynamicReceiver_, on) == on) return;
+    place();
+    requestNewLights();
+}
+
+CObb3D CGeometryRigid::getBox() {
+    return transformAabbToObb(world(), prefab_->tree().box);
+}
+
+CAabb3D CGeometryRigid::getWorldAabb() {
+    return aabbFromObb(getBox());
+}
+
+ReleasePtr<IBaseMesh> CGeometryRigid::getPlacementSource(IGeneric* importData, CMatrix* matrix) {
+    *matrix = world();
+    return ReleasePtr<IBaseMesh>(createSimpleMesh(0, nullptr, importData));
+}
+
+// How it is seen and lit
+
+std::unique_ptr<CGeometryView> CGeometryRigid::createView(CSceneView& view) {
+    return std::make_unique<View>(view, *this);
+}
+
+std::unique_ptr<CVisibilityObject> CGeometryRigid::createVisibility(CGeomEntity& entity) {
+    return std::make_unique<CVisObjGeomTree>(entity, prefab_->tree(), world());
+}
+
+std::unique_ptr<CLightReceiverRecord> CGeometryRigid::createLightReceiver(CGeomEntity& entity) {
+    return std::make_unique<CLightReceiverRecord>(entity.scene().lights(), entity, *this, prefab_->tree(), world());
+}
+
+void CGeometryRigid::collectLeaves(const CObb3D& box, std::vector<LeafRange>& leaves) const {
+    if (const CVisObjGeomTree* const tree = seenTree())
+        tree->collectInBox(box, leaves);
+    else
+        leaves = {allLeaves()};
+}
+
+const CDynamicLightReceiver* CGeometryRigid::lightSource() const {
+    return composite_ ? composite_->dynamicReceiver() : dynamicReceiver();
+}
+
+void CGeometryRigid::requestNewLights() {
+    if (composite_)
+        composite_->requestLights();
+    else
+        requestLights();
+}
+
+void CGeometryRigid::lightsChanged(const ReceivedLights& lights) {
+    const CReceiverLightSet& set = receiverLights_.collect(lightSource(), lights);
+    for (const std::unique_ptr<Material>& material : materials_) material->setLights(set);
+}
+
+void CGeometryRigid::drawShadowDepth(CViewRenderInfo& view, const ShadowMapRecord& map) {
+    if (!isOpaque()) return;
+    for (const std::unique_ptr<Material>& material : materials_)
+        if (material->effect()) material->effect()->submitShadowDepth(view, map, world());
+}
+
+void CGeometryRigid::sceneRendersChanged() {
+    for (CLitGeometryView* view : views_) static_cast<View*>(view)->updateSceneRenders(*this);
+}
+
+// Its materials and its mesh
+
+void CGeometryRigid::advanceTextures(uint32_t nanoseconds) {
+    for (const std::unique_ptr<Material>& material : materials_) material->advanceTextures(nanoseconds);
+}
+
+IMaterialPV* CGeometryRigid::getMaterialPV(uint32_t material) {
+    return material < materials_.size() ? materials_[material].get() : nullptr;
+}
+
+ILocalEffectParameters* CGeometryRigid::getMaterialParameters(uint32_t material) {
+    return material < materials_.size() ? materials_[material].get() : nullptr;
+}
+
+ISimpleMesh* CGeometryRigid::createSimpleMesh(uint32_t count, const uint32_t* materials, IGeneric* importData) {
+    const CGeomImportData* const source = prefab_->findSource(importData);
+    return source ? source->createSimpleMesh({materials, count}).release() : nullptr;
+}
+
+CRay3D CGeometryRigid::toLocal(const CRay3D& ray) const {
+    const CMatrix inverse = invertAffineMatrix(world());
+    return {transformPoint(ray.origin, inverse), transformDirection(ray.direction, inverse)};
+}
+
+bool CGeometryRigid::intersectRay(const CRay3D& ray, bool edges, IGeneric* importData, float* distance) {
+    const CGeomImportData* const source = prefab_->findSource(importData);
+    return source && source->intersectRay(toLocal(ray), edges, distance);
+}
+
+bool CGeometryRigid::intersectRayAny(const CRay3D& ray, bool edges, IGeneric* importData) {
+    const CGeomImportData* const source = prefab_->findSource(importData);
+    return source && source->intersectRayAny(toLocal(ray), edges);
+}
+
+}  // namespace renderer

@@ -1,0 +1,85 @@
+#include "foundation/xmlparser.h"
+#include "host/xmlwriter.h"
+#include "prefabkit.h"
+#include "scene/scenekit.h"
+
+using namespace renderer;
+
+namespace {
+
+constexpr CMatrix at(const CVector3& place) {
+    return {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, place}};
+}
+
+// Crates with one red and one blue half, ten units before the camera: each is nearly ten pixels wide.
+struct CrateKit : SceneKit {
+    CrateKit() {
+        const uint64_t sides = addTexture(image(64, 64, [](UINT x, UINT) { return x < 32 ? 0xFFFF0000 : 0xFF0000FF; }));
+        host.write("prefab/crate", importRigid(geometry, describeWall(uint64ToBase36(sides) + ".tga")));
+        geometry.prefabs().setKeepInitData(true);
+        scene->setAmbientColor({1, 1, 1});
+    }
+
+    ReleasePtr<IGeometryRigid> create(const CVector3& place, ICompositeGeometry* composite = nullptr,
+                                      ReleasePtr<IGeneric>* importData = nullptr) {
+        IGeneric* data = nullptr;
+        ReleasePtr<IGeometryRigid> crate(geometry.createGeometryRigid(composite, u"crate", &data));
+        ReleasePtr<IGeneric> kept(data);
+        if (importData) *importData = std::move(kept);
+        crate->setWorldMatrix(at(place));
+        return crate;
+    }
+    bool isDrawnAt(int x, int y) { return colorAt(render(), x, y) != 0xFF000000; }
+};
+
+}  // namespace
+
+TEST(RigidPicture, ShowsOnePrefabInManyPlaces) {
+    CrateKit kit;
+    std::vector<ReleasePtr<IGeometryRigid>> crates;
+    std::vector<std::string> files;
+    for (const float x : {-4.0f, 0.0f, 4.0f}) {
+        ReleasePtr<IGeneric> importData;
+        crates.push_back(kit.create({x, x / 4, 10}, nullptr, &importData));
+        kit.scene->addGeometry(crates.back().get(), IScene::normal);
+        CMemoryWriteStream file;
+        host::XmlWriter description(u"Geometry");
+        EXPECT_TRUE(crates.back()->save(&file, description.root(), &kit.sink, importData.get()));
+        files.push_back(file.bytes);
+    }
+    const Picture all = kit.render();
+    EXPECT_TRUE(matchesStored(all, "crates", {.difference = 3}));
+
+    crates[1]->setVisible(false);
+    EXPECT_FALSE(kit.isDrawnAt(30, 24));
+    crates.clear();
+    EXPECT_EQ(kit.geometry.prefabs().getPrefabCount(), 0u);
+    CXmlParser description("<Geometry/>");
+    for (size_t i = 0; i < files.size(); ++i) {
+        CMemoryReadStream file(files[i]);
+        bool lightingInvalid = true;
+        crates.emplace_back(
+            kit.geometry.loadGeometryRigid(&file, description.getRoot(), u"crate", 1, &lightingInvalid, nullptr));
+        EXPECT_FALSE(lightingInvalid);
+        const float x = 4 * (static_cast<float>(i) - 1);
+        crates.back()->setWorldMatrix(at({x, x / 4, 10}));
+        kit.scene->addGeometry(crates.back().get(), IScene::normal);
+    }
+    EXPECT_TRUE(matches(kit.render(), all));
+}
+
+TEST(RigidPicture, MovesWithItsComposite) {
+    CrateKit kit;
+    const ReleasePtr<ICompositeGeometry> composite(kit.geometry.createCompositeGeometryEx(0));
+    const auto crate = kit.create({4, 0, 0}, composite.get());
+    composite->setWorldMatrix(at({0, 0, 10}));
+    for (const IScene::Layer layer : {IScene::normal, IScene::foreground}) {
+        kit.scene->addGeometry(composite.get(), layer);
+        EXPECT_TRUE(kit.isDrawnAt(48, 24)) << layer;
+        composite->setWorldMatrix(at({-8, 0, 10}));
+        EXPECT_FALSE(kit.isDrawnAt(48, 24)) << layer;
+        EXPECT_TRUE(kit.isDrawnAt(12, 24)) << layer;
+        composite->setWorldMatrix(at({0, 0, 10}));
+        kit.scene->removeGeometry(composite.get());
+    }
+}
