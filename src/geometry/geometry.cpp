@@ -3,6 +3,7 @@
 #include "foundation/binarystreams.h"
 #include "foundation/identifiers.h"
 #include "geometry/compositegeometry.h"
+#include "geometry/geometrybanim.h"
 #include "geometry/geometrybillboard.h"
 #include "geometry/geometrydynamic.h"
 #include "geometry/geometryrigid.h"
@@ -46,6 +47,10 @@ void Geometry::importPrefabRigid(IWOStream& out, IReadStream& source, IMissingTe
     writePrefab(out, CGeometryPrefabRigid(scenes_, importSystem_, source, missingTexture));
 }
 
+void Geometry::importPrefabBAnim(IWOStream& out, IReadStream& source, IMissingTextureCallback* missingTexture) {
+    writePrefab(out, CGeometryPrefabBAnim(scenes_, importSystem_, source, missingTexture));
+}
+
 void Geometry::importPrefabPrimitive(IWOStream& out, IReadStream& source) {
     writePrefab(out, CGeometryPrefabPrimitive(scenes_.effects().textures().library(), source));
 }
@@ -64,6 +69,15 @@ IGeometryRigid* Geometry::createGeometryRigid(ICompositeGeometry* composite, con
                                               IGeneric** importData) {
     auto instance = std::make_unique<CGeometryRigid>(prefabs_.get<CGeometryPrefabRigid>(prefab), generateUID32(),
                                                      static_cast<CCompositeGeometry*>(composite));
+    if (importData) *importData = instance->createImportData().release();
+    return instance.release();
+}
+
+IGeometryBAnim* Geometry::createGeometryBAnim(ICompositeGeometry* composite, const WChar* prefab,
+                                              IGeneric** importData) {
+    if (!composite) throw std::runtime_error("a skinned geometry needs a composite");
+    auto instance = std::make_unique<CGeometryBAnim>(prefabs_.get<CGeometryPrefabBAnim>(prefab),
+                                                     static_cast<CCompositeGeometry&>(*composite));
     if (importData) *importData = instance->createImportData().release();
     return instance.release();
 }

@@ -23,10 +23,12 @@ public:
     IGeometryStatic* loadGeometryStatic(IReadStream& stream, IXmlReaderNode* description, uint32_t identifier,
                                         IGeneric** importData);
     void importPrefabRigid(IWOStream& out, IReadStream& source, IMissingTextureCallback* missingTexture);
+    void importPrefabBAnim(IWOStream& out, IReadStream& source, IMissingTextureCallback* missingTexture);
     void importPrefabPrimitive(IWOStream& out, IReadStream& source);
     IGeometryRigid* loadGeometryRigid(IReadStream* stream, IXmlReaderNode* description, const WChar* prefab,
                                       uint32_t identifier, bool* lightingInvalid, IGeneric** importData);
     IGeometryRigid* createGeometryRigid(ICompositeGeometry* composite, const WChar* prefab, IGeneric** importData);
+    IGeometryBAnim* createGeometryBAnim(ICompositeGeometry* composite, const WChar* prefab, IGeneric** importData);
     IGeometryBillboard* createGeometryBillboard(uint64_t texture);
     IGeometryDynamic* loadGeometryDynamic(IReadStream& stream, IXmlReaderNode* description, uint32_t identifier);
     IGeometryDynamic* createGeometryDynamicEx();

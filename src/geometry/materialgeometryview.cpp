@@ -45,18 +45,18 @@ void CMaterialGeometryView::renderDepth(CScenePassQueue& queue, CViewRenderInfo&
 
 void CMaterialGeometryView::renderFogVolume(const FogVolume& fog, CRenderQueueSimple& queue, CViewRenderInfo& view) {
     if (!isShownIn(view) || !receivesFogVolumes()) return;
-    for (const Part& part : partsToDraw())
+    for (const Part& part : partsToDraw(Faces::withHidden))
         if (testObbObb(part.box, fog.box)) part.effect.submitFogDepth(view, fog, part.box, *this, queue);
 }
 
 void CMaterialGeometryView::renderShadowReceiver(CRenderQueueSimple2& queue, CViewRenderInfo& view) {
     if (!isShownIn(view)) return;
-    for (const Part& part : partsToDraw()) part.effect.submitDepth(view, part.box, *this, queue);
+    for (const Part& part : partsToDraw(Faces::withHidden)) part.effect.submitDepth(view, part.box, *this, queue);
 }
 
 void CMaterialGeometryView::renderRBuffer(CRenderQueueSimple& queue, CViewRenderInfo& view) {
     if (!isShownIn(view)) return;
-    for (const Part& part : partsToDraw()) part.effect.submitRBuffer(view, part.box, *this, queue);
+    for (const Part& part : partsToDraw(Faces::withHidden)) part.effect.submitRBuffer(view, part.box, *this, queue);
 }
 
 IEffectSceneView& CMaterialGeometryView::getSceneView() {

@@ -66,7 +66,8 @@ public:
     void drawShadow(CViewRenderInfo& view, CShadowReceiverGroup& shadows, bool adds) final;
 
 protected:
-    enum class Faces : uint8_t { visible, all };
+    // What is seen; the same with materials that the host hides; and all, whether it is seen or not.
+    enum class Faces : uint8_t { visible, withHidden, all };
 
     virtual CMatrix getWorld() const = 0;
     // Whether the scene's view sees anything of the geometry, provided that it is not switched off.

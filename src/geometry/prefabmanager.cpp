@@ -4,6 +4,7 @@
 #include "foundation/chunks.h"
 #include "foundation/errors.h"
 #include "foundation/streams.h"
+#include "geometry/prefabbanim.h"
 #include "geometry/prefabprimitive.h"
 #include "geometry/prefabrigid.h"
 #include "scene/scenes.h"
@@ -45,7 +46,7 @@ std::unique_ptr<CGeometryPrefabImpl> CPrefabManager::load(const WText& name, Pre
             prefab =
                 std::make_unique<CGeometryPrefabPrimitive>(scenes_.effects().textures().library(), *this, name, reader);
             break;
-        default: throw gen_exception("prefabs of this kind are not available in this version");
+        case PrefabKind::skinned: prefab = std::make_unique<CGeometryPrefabBAnim>(scenes_, *this, name, reader); break;
     }
     if (!keepImportData_) prefab->dropImportData();
     return prefab;
@@ -94,19 +95,21 @@ void CPrefabManager::save(CGeometryPrefabImpl& prefab) {
 
 // Those that the host holds
 
-IGeometryPrefabRigid* CPrefabManager::acquireRigidPrefab(const WChar* name, IErrorSink* sink) {
-    return orReport(sink, [&]() -> IGeometryPrefabRigid* {
-        CGeometryPrefabRigid* const prefab = get<CGeometryPrefabRigid>(name).release();
+template <typename Prefab>
+Prefab* CPrefabManager::acquire(const WChar* name, IErrorSink* sink) {
+    return orReport(sink, [&] {
+        Prefab* const prefab = get<Prefab>(name).release();
         ++prefab->hostUses_;
         return prefab;
     });
 }
 
+IGeometryPrefabRigid* CPrefabManager::acquireRigidPrefab(const WChar* name, IErrorSink* sink) {
+    return acquire<CGeometryPrefabRigid>(name, sink);
+}
+
 IGeometryPrefabBAnim* CPrefabManager::acquireBAnimPrefab(const WChar* name, IErrorSink* sink) {
-    return orReport(sink, [&]() -> IGeometryPrefabBAnim* {
-        findOrLoad(name, PrefabKind::skinned);
-        return nullptr;
-    });
+    return acquire<CGeometryPrefabBAnim>(name, sink);
 }
 
 bool CPrefabManager::releasePrefab(IGeometryPrefab* prefab) {

@@ -40,6 +40,8 @@ private:
     CGeometryPrefabImpl& findOrLoad(const WText& name, PrefabKind kind);
     std::unique_ptr<CGeometryPrefabImpl> load(const WText& name, PrefabKind kind);
     void save(CGeometryPrefabImpl& prefab);
+    template <typename Prefab>
+    Prefab* acquire(const WChar* name, IErrorSink* sink);
     void validate(const WChar* name, PrefabKind kind, engine::IValidator& validator, IUsageCollector* usage);
 
     Scenes& scenes_;

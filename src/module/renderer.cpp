@@ -144,10 +144,9 @@ IGeometryParticles* CRenderer::createGeometryParticlesEx(const WChar*, uint32_t,
 
 // Geometry
 
-constexpr const char* prefabs = "prefabs are";
 IPrefabManager* CRenderer::getPrefabManager() { return &geometry_.prefabs(); }
 bool CRenderer::importPrefabRigid(IWOStream* out, IReadStream* source, IMissingTextureCallback* missingTexture, IErrorSink* sink) { return orReport(sink, [&] { geometry_.importPrefabRigid(*out, *source, missingTexture); return true; }); }
-bool CRenderer::importPrefabBAnim(IWOStream*, IReadStream*, IMissingTextureCallback*, IErrorSink* sink) { return absent(core_, prefabs, sink) != nullptr; }
+bool CRenderer::importPrefabBAnim(IWOStream* out, IReadStream* source, IMissingTextureCallback* missingTexture, IErrorSink* sink) { return orReport(sink, [&] { geometry_.importPrefabBAnim(*out, *source, missingTexture); return true; }); }
 bool CRenderer::importPrefabPrimitive(IWOStream* out, IReadStream* source, IErrorSink* sink) { return orReport(sink, [&] { geometry_.importPrefabPrimitive(*out, *source); return true; }); }
 
 constexpr const char* geometry = "geometry is";
@@ -159,7 +158,7 @@ IGeometryLevel* CRenderer::loadGeometryLevel(IReadStream*, IXmlReaderNode*, uint
 IGeometryRigid* CRenderer::loadGeometryRigid(IReadStream* stream, IXmlReaderNode* description, const WChar* prefab, uint32_t identifier, bool* lightingInvalid, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return geometry_.loadGeometryRigid(stream, description, prefab, identifier, lightingInvalid, importData); }); }
 IGeometryRigid* CRenderer::createGeometryRigid(ICompositeGeometry* composite, const WChar* prefab, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return geometry_.createGeometryRigid(composite, prefab, importData); }); }
 IGeometryRigid* CRenderer::createGeometryRigidEx(const WChar* prefab, IErrorSink* sink, IGeneric** importData) { return createGeometryRigid(nullptr, prefab, sink, importData); }
-IGeometryBAnim* CRenderer::createGeometryBAnim(ICompositeGeometry*, const WChar*, IErrorSink* sink, IGeneric**) { return absent(core_, geometry, sink); }
+IGeometryBAnim* CRenderer::createGeometryBAnim(ICompositeGeometry* composite, const WChar* prefab, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return geometry_.createGeometryBAnim(composite, prefab, importData); }); }
 IGeometryBillboard* CRenderer::createGeometryBillboard(uint64_t texture) { return geometry_.createGeometryBillboard(texture); }
 IGeometryDynamic* CRenderer::loadGeometryDynamic(IReadStream* stream, IXmlReaderNode* description, uint32_t identifier, IErrorSink* sink) { return orReport(sink, [&] { return geometry_.loadGeometryDynamic(*stream, description, identifier); }); }
 IGeometryDynamic* CRenderer::createGeometryDynamicEx() { return geometry_.createGeometryDynamicEx(); }

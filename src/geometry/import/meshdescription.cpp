@@ -9,11 +9,6 @@ namespace {
 // Where the parts of a "Transform" stand.
 enum TransformEntry : int32_t { rotationEntry, translationEntry, scaleEntry, flipEntry };
 
-CQuat unitOrIdentity(const CQuat& rotation) {
-    const CQuat unit = normalizeQuat(rotation);
-    return std::isfinite(unit.x + unit.y + unit.z + unit.w) ? unit : CQuat();
-}
-
 MeshTransform makeTransform(const CQuat& rotation, const CVector3& translation, const CVector3& scale, bool flip) {
     return {unitOrIdentity(rotation), translation, flip ? -scale : scale, flip};
 }
@@ -66,6 +61,11 @@ MeshTransform importTransformation(const CGenFileNode& transform) {
     if (transform.getCount() > scaleEntry) require(transform.getVector3(scaleEntry, scale), "scale");
     if (transform.getCount() > flipEntry) require(transform.getBool(flipEntry, flip), "flip");
     return makeTransform(rotation, translation, scale, flip);
+}
+
+CQuat unitOrIdentity(const CQuat& rotation) {
+    const CQuat unit = normalizeQuat(rotation);
+    return std::isfinite(unit.x + unit.y + unit.z + unit.w) ? unit : CQuat();
 }
 
 CVector3 unitOrUp(const CVector3& direction) {

@@ -43,6 +43,7 @@ template <typename Move>
 std::vector<CVector3> readPositions(const CGenFileNode& vertices, std::string_view fault, const Move& move);
 
 CVector3 unitOrUp(const CVector3& direction);  // up for what has no direction
+CQuat unitOrIdentity(const CQuat& rotation);   // no rotation for what has no length
 
 template <typename Move>
 std::vector<CVector3> readPositions(const CGenFileNode& vertices, std::string_view fault, const Move& move) {
