@@ -15,15 +15,15 @@
 //
 // Values of particles are texts:
 //
-// | text                  | value                                                                        |
-// |-----------------------|------------------------------------------------------------------------------|
-// | 12.5  pi  pi*2  -pi/4 | a number                                                                     |
-// | rand 1 2              | from 1 to 2, another one each time                                           |
-// | switch x y a b        | b where y is greater than x, else a                                          |
-// | size  lifetime        | a parameter of the emitter or of the particle; its life in milliseconds      |
-// | 0 1 0                 | a vector                                                                     |
-// | rcone (0 1 0) 0.3 2   | of length 2, up to 0.3 radians off an axis                                   |
-// | tex (3 0) (tsize 8 1) | the middle of a cell of a texture with 8 x 1 of them; two numbers            |
+// | text                    | value                                                                      |
+// |-------------------------|----------------------------------------------------------------------------|
+// | 12.5  pi  pi*2  -pi/4   | a number                                                                   |
+// | rand 1 2                | from 1 to 2, another one each time                                         |
+// | switch x y a b          | b where y is greater than x, else a                                        |
+// | size  lifetime          | a parameter of the emitter or of the particle; its life in milliseconds    |
+// | 0 1 0                   | a vector                                                                   |
+// | rcone (0 1 0) 0.3 2     | of length 2, up to 0.3 radians off an axis                                 |
+// | tex (3 0) (tsize (8 1)) | the middle of a cell of a texture with 8 x 1 of them; two numbers          |
 //
 // What has several words as part of another text stands in parentheses.
 

@@ -1,19 +1,11 @@
 #pragma once
 
 #include "effects/scenepassqueue.h"
-#include "norvane/particles.h"
+#include "particles/valuegenerators.h"
 
-#include <memory>
-#include <optional>
-#include <stdexcept>
 #include <vector>
 
 namespace renderer {
-
-// What is wrong with a system, in the words that its artist reads.
-struct ParticleError : std::runtime_error {
-    using runtime_error::runtime_error;
-};
 
 // The particles of one emitter in one place. Made, moved and drawn by its CPSysEmmiterData.
 class CParticlesStateBase {

@@ -1,16 +1,22 @@
 #pragma once
 
 #include "foundation/random.h"
-#include "foundation/refstring.h"
 #include "norvane/particles.h"
 
 #include <memory>
 #include <optional>
+#include <stdexcept>
+#include <string>
 #include <string_view>
 
 // The texts in which artists write values. A text is parsed once; what it says is then computed for each particle.
 
 namespace renderer {
+
+// What is wrong with a system, in the words that its artist reads.
+struct ParticleError : std::runtime_error {
+    using runtime_error::runtime_error;
+};
 
 // All particles draw from one generator.
 RandomGenerator& particleRandom();
