@@ -1,33 +1,11 @@
 #pragma once
 
 #include "effects/scenepassqueue.h"
-#include "particles/valuegenerators.h"
+#include "particles/particlesimulation.h"
 
 #include <vector>
 
 namespace renderer {
-
-// The particles of one emitter in one place. Made, moved and drawn by its CPSysEmmiterData.
-class CParticlesStateBase {
-public:
-    virtual ~CParticlesStateBase() = default;
-
-    // The collider is the geometry's, and may be null.
-    IParticleCollider* collider = nullptr;
-    std::vector<float> emitterValues;  // that the host may set: see `CPSysEmmiterData::findParameter`
-
-    uint32_t count() const { return count_; }
-    const CMatrix& emitterToWorld() const { return emitterToWorld_; }
-    const CMatrix& worldToEmitter() const { return worldToEmitter_; }
-    void setPlace(const CMatrix& emitterToWorld);
-    void setValuesChanged();  // those of the emitter: shaders get them anew
-
-protected:
-    uint32_t count_ = 0;
-    CMatrix emitterToWorld_, worldToEmitter_;
-    bool boundsPending_ = true;
-    bool constantsPending_[2] = {true, true};  // of the normal and of the R-buffer pass
-};
 
 // Draws the particles of one state in one pass: it has their buffers.
 class CPSysEmmiterRenderer {

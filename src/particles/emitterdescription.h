@@ -169,7 +169,7 @@ protected:
     using CPSBEmmiterImpl::CPSBEmmiterImpl;
 };
 
-class CPSBEmmiterSimple final : public CPSBEmmiter<IPSBEmmiterSimple> {
+class CPSBEmmiterSimple : public CPSBEmmiter<IPSBEmmiterSimple> {
 public:
     CPSBEmmiterSimple() : CPSBEmmiter({"velX", "velY", "velZ"}) {}
     explicit CPSBEmmiterSimple(CChunkReader& reader);
@@ -204,7 +204,7 @@ private:
     void addSource(EmissionSource source) { sources.push_back(createEmitterSource(std::move(source))); }
 };
 
-class CPSBEmmiterTrajectory final : public CPSBEmmiter<IPSBEmmiterTrajectory> {
+class CPSBEmmiterTrajectory : public CPSBEmmiter<IPSBEmmiterTrajectory> {
 public:
     struct Trajectory {
         std::vector<CVector3> points;  // may be none

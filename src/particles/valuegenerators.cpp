@@ -9,7 +9,6 @@
 #include <array>
 #include <bit>
 #include <numbers>
-#include <vector>
 
 namespace renderer {
 namespace {
@@ -123,23 +122,13 @@ public:
     Generator<T> parse(std::string_view text) {
         constexpr int deepest = 64;
         ++depth_;
-        Generator<T> value = depth_ > deepest ? nullptr : build<T>(split(text));
+        Generator<T> value = depth_ > deepest ? nullptr : build<T>(splitValueText(text, subject_));
         --depth_;
         if (value) return value;
         throw ParticleError("invalid " + std::string(kindName<T>) + " value in \"" + subject_ + "\"");
     }
 
 private:
-    Tokens split(std::string_view text) const {
-        Tokens tokens;
-        try {
-            for (CExpressionTokenizer t(text); !t.atEnd(); t.advance()) tokens.push_back(t.token());
-        } catch (const std::runtime_error& error) {
-            throw ParticleError(error.what() + (" in \"" + subject_ + "\""));
-        }
-        return tokens;
-    }
-
     template <typename T>
     Generator<T> build(const Tokens& tokens) {
         if (tokens.empty()) return nullptr;
@@ -219,6 +208,16 @@ private:
 RandomGenerator& particleRandom() {
     static RandomGenerator generator;
     return generator;
+}
+
+std::vector<std::string_view> splitValueText(std::string_view text, std::string_view subject) {
+    Tokens tokens;
+    try {
+        for (CExpressionTokenizer t(text); !t.atEnd(); t.advance()) tokens.push_back(t.token());
+    } catch (const std::runtime_error& error) {
+        throw ParticleError(std::string(error.what()) + " in \"" + std::string(subject) + "\"");
+    }
+    return tokens;
 }
 
 FloatGenerator parseFloatValue(std::string_view text, const IValueNames& names, std::string_view subject) {

@@ -8,6 +8,7 @@
 #include <stdexcept>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // The texts in which artists write values. A text is parsed once; what it says is then computed for each particle.
 
@@ -51,6 +52,9 @@ protected:
 };
 
 // The subject is for messages. A text that is no value throws ParticleError.
+
+// The words of a text; several in parentheses are one.
+std::vector<std::string_view> splitValueText(std::string_view text, std::string_view subject);
 FloatGenerator parseFloatValue(std::string_view text, const IValueNames& names, std::string_view subject);
 Float2Generator parseFloat2Value(std::string_view text, const IValueNames& names, std::string_view subject);
 Float3Generator parseFloat3Value(std::string_view text, const IValueNames& names, std::string_view subject);
