@@ -6,6 +6,7 @@
 #include "geometry/geometrybanim.h"
 #include "geometry/geometrybillboard.h"
 #include "geometry/geometrydynamic.h"
+#include "geometry/geometrylevel.h"
 #include "geometry/geometryrigid.h"
 #include "geometry/geometrystatic.h"
 #include "geometry/prefabprimitive.h"
@@ -41,6 +42,15 @@ IGeometryStatic* Geometry::createGeometryStatic(IReadStream& source, IMissingTex
 IGeometryStatic* Geometry::loadGeometryStatic(IReadStream& stream, IXmlReaderNode* description, uint32_t identifier,
                                               IGeneric** importData) {
     return orLog("static", [&] { return new CGeometryStatic(scenes_, identifier, stream, description, importData); });
+}
+
+IGeometryLevel* Geometry::createGeometryLevel(IReadStream& source, IMissingTextureCallback* missingTexture,
+                                              IGeneric** importData) {
+    return new CGeometryLevel(scenes_, importSystem_, source, missingTexture, importData);
+}
+
+IGeometryLevel* Geometry::loadGeometryLevel(IReadStream& stream, uint32_t identifier, IGeneric** importData) {
+    return orLog("level", [&] { return new CGeometryLevel(scenes_, identifier, stream, importData); });
 }
 
 void Geometry::importPrefabRigid(IWOStream& out, IReadStream& source, IMissingTextureCallback* missingTexture) {

@@ -22,6 +22,9 @@ public:
                                           IGeneric** importData);
     IGeometryStatic* loadGeometryStatic(IReadStream& stream, IXmlReaderNode* description, uint32_t identifier,
                                         IGeneric** importData);
+    IGeometryLevel* createGeometryLevel(IReadStream& source, IMissingTextureCallback* missingTexture,
+                                        IGeneric** importData);
+    IGeometryLevel* loadGeometryLevel(IReadStream& stream, uint32_t identifier, IGeneric** importData);
     void importPrefabRigid(IWOStream& out, IReadStream& source, IMissingTextureCallback* missingTexture);
     void importPrefabBAnim(IWOStream& out, IReadStream& source, IMissingTextureCallback* missingTexture);
     void importPrefabPrimitive(IWOStream& out, IReadStream& source);

@@ -188,15 +188,14 @@ void CGeometryStatic::buildTree(CGeomImportData& source) {
     tree_ = std::move(built.tree);
     for (uint32_t i = 0; i < materials_.size(); ++i) {
         CGeomImportData::CMaterial& mesh = *source.materials[i];
-        mesh.optimizeFaceRanges(built.ranges[i]);
         materials_[i].setRanges(std::move(built.ranges[i]));
         materials_[i].fitBox(mesh);
-        materials_[i].build(mesh);
+        materials_[i].optimizeAndBuild(mesh);
     }
 }
 
 void CGeometryStatic::rebuildMaterial(uint32_t material, CGeomImportData::CMaterial& mesh) {
-    materials_[material].weldAndBuild(mesh);
+    materials_[material].optimizeAndBuild(mesh);
 }
 
 bool CGeometryStatic::importStreams(uint32_t material, const IStreamImport::Source& streams, IGeneric* importData) {
@@ -271,12 +270,10 @@ void CGeometryStatic::drawTreeBoxes(IDrawing* drawing, uint32_t depth, const Col
 
 std::vector<bool> CGeometryStatic::usedPages() const {
     std::vector<bool> used;
-    for (const CMatInfo& material : materials_.all()) material.light().addUsedSlots(used);
+    for (const CMatInfo& material : materials_.all())
+        for (const CMaterialLightmaps::Page& page : material.light().pages())
+            addUsedSlot(used, page.lightmap, page.input);
     return used;
-}
-
-void CGeometryStatic::updateLightmaps(const CLightmapsSet& pages) {
-    lightmaps_ = makeLightmapTextures(pages, usedPages());
 }
 
 // In its scene
@@ -362,9 +359,8 @@ void CGeometryStatic::CMatInfo::setAtlasGroup(int32_t group, IGeneric* importDat
 CEffectRenderData::LightmapPage CGeometryStatic::CMatInfo::Instance::getLightmapPage(uint32_t channel,
                                                                                      const LightInput& input) {
     const CMaterialLightmaps::Page* const page = material_.light().findPage(channel, input);
-    const CLightmapsSet::PageTextures& textures = geometry_.lightmaps_;
-    if (!page || page->slot() >= textures.size() || !textures[page->slot()]) return {};
-    return {textures[page->slot()]->getBaseTexture().get(), page->coords.get()};
+    IDirect3DBaseTexture9* const texture = page ? geometry_.findLightmap(page->lightmap, input) : nullptr;
+    return texture ? LightmapPage{texture, page->coords.get()} : LightmapPage();
 }
 
 void CGeometryStatic::CMatInfo::Instance::drawShadowFaces(IMaterialRenderChunkView*, CViewRenderInfo& view,

@@ -47,14 +47,13 @@ private:
     class View;
 
     void buildTree(CGeomImportData& source);
-    void updateLightmaps(const CLightmapsSet& pages);  // after changes of what the effects read of them
-    std::vector<bool> usedPages() const;
     void vanish();
     void stand();
 
     // CScenery, CSimplePlaceableGeom, CMaterialTransparency, CSceneRenderList
     void rebuildMaterial(uint32_t material, CGeomImportData::CMaterial& mesh) override;
     void setLights(const CReceiverLightSet& lights) override;
+    std::vector<bool> usedPages() const override;
     CGeomEntity* getEntity() override { return entity_.get(); }
     ReleasePtr<IBaseMesh> getPlacementSource(IGeneric* importData, CMatrix* world) override;
     CObb3D getBox() override { return transformAabbToObb(world_, tree_.box); }

@@ -51,15 +51,6 @@ void CMaterialLightmaps::bindLightmapStreams(CVBManager& buffers, const Lightmap
     }
 }
 
-void CMaterialLightmaps::addUsedSlots(std::vector<bool>& slots) const {
-    constexpr uint32_t mostLightmaps = 0x10000;  // only a damaged file refers to more
-    for (const Page& page : pages_) {
-        if (page.lightmap >= mostLightmaps) continue;
-        slots.resize(std::max<size_t>(slots.size(), page.slot() + 1));
-        slots[page.slot()] = true;
-    }
-}
-
 const CMaterialLightmaps::Page* CMaterialLightmaps::findPage(uint32_t lightingId, const LightInput& input) const {
     return find(pages_, lightingId, input);
 }
@@ -67,6 +58,14 @@ const CMaterialLightmaps::Page* CMaterialLightmaps::findPage(uint32_t lightingId
 CVertexBuffer* CMaterialLightmaps::findValues(uint32_t lightingId, const LightInput& input) const {
     const Values* const found = find(values_, lightingId, input);
     return found ? found->values.get() : nullptr;
+}
+
+void addUsedSlot(std::vector<bool>& usedSlots, uint32_t lightmap, const LightInput& input) {
+    constexpr uint32_t mostLightmaps = 0x10000;  // only a damaged file refers to more
+    if (lightmap >= mostLightmaps) return;
+    const uint32_t slot = slotOf(lightmap, input);
+    if (slot >= usedSlots.size()) usedSlots.resize(slot + 1);
+    usedSlots[slot] = true;
 }
 
 CLightmapsSet::PageTextures makeLightmapTextures(const CLightmapsSet& set, const std::vector<bool>& usedSlots) {

@@ -8,6 +8,11 @@ namespace renderer {
 
 class CEffectImpl;
 
+// Where a CLightmapsSet has the page of a lightmap.
+inline uint32_t slotOf(uint32_t lightmap, const LightInput& input) {
+    return lightmap * 2 + input.lowRange;
+}
+
 // The baked light of one material on one object, as its effect reads it: on the device, or on its way there.
 class CMaterialLightmaps {
 public:
@@ -18,7 +23,7 @@ public:
         uint32_t lightmap;
         std::shared_ptr<CVertexBuffer> coords;
 
-        uint32_t slot() const { return lightmap * 2 + input.lowRange; }  // in a CLightmapsSet
+        uint32_t slot() const { return slotOf(lightmap, input); }
     };
 
     // Without an effect there is nothing.
@@ -27,7 +32,6 @@ public:
     void clear() { *this = {}; }
 
     std::span<const Page> pages() const { return pages_; }
-    void addUsedSlots(std::vector<bool>& slots) const;  // of a CLightmapsSet
     const Page* findPage(uint32_t lightingId, const LightInput& input) const;
     CVertexBuffer* findValues(uint32_t lightingId, const LightInput& input) const;  // light at the vertices
 
@@ -42,6 +46,8 @@ private:
     std::vector<Values> values_;
 };
 
+// Somebody uses a page of a set: the one for this light, of this lightmap.
+void addUsedSlot(std::vector<bool>& usedSlots, uint32_t lightmap, const LightInput& input);
 // The pages of a set that somebody uses, as textures; the others stay null.
 CLightmapsSet::PageTextures makeLightmapTextures(const CLightmapsSet& set, const std::vector<bool>& usedSlots);
 

@@ -63,10 +63,24 @@ template <typename Interface>
 void CScenery<Interface>::rebuildBuffers(IGeneric* importData) {
     const CSceneryImportData* const data = findImportData(importData);
     if (!data) return;
-    for (uint32_t i = 0; i < data->source->materials.size(); ++i) rebuildMaterial(i, *data->source->materials[i]);
+    for (uint32_t i = 0; i < data->source->materials.size(); ++i) {
+        data->source->materials[i]->weldVertices();
+        rebuildMaterial(i, *data->source->materials[i]);
+    }
 }
 
 // Its baked light
+
+template <typename Interface>
+IDirect3DBaseTexture9* CScenery<Interface>::findLightmap(uint32_t lightmap, const LightInput& input) const {
+    const uint32_t slot = slotOf(lightmap, input);
+    return slot < lightmaps_.size() && lightmaps_[slot] ? lightmaps_[slot]->getBaseTexture().get() : nullptr;
+}
+
+template <typename Interface>
+void CScenery<Interface>::updateLightmaps(const CLightmapsSet& pages) {
+    lightmaps_ = makeLightmapTextures(pages, usedPages());
+}
 
 template <typename Interface>
 void CScenery<Interface>::resetLightmaps(IGeneric* importData) {
@@ -104,5 +118,6 @@ bool CScenery<Interface>::storeBakedLighting(ILightmapBuilderScene*, ILightmapOb
 }
 
 template class CScenery<IGeometryStatic>;
+template class CScenery<IGeometryLevel>;
 
 }  // namespace renderer

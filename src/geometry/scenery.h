@@ -34,9 +34,9 @@ public:
     Scenes& scenes() const { return scenes_; }
     const WText& name() const { return name_; }
     const CMatrix& world() const { return world_; }
-    CLightmapsSet::PageTextures& lightmaps() { return lightmaps_; }
-    CSceneryImportData* findImportData(IGeneric* importData) const;  // null for that of others
-    void requestLights();                                            // it has materials that do not know them yet
+    IDirect3DBaseTexture9* findLightmap(uint32_t lightmap, const LightInput& input) const;  // null without one
+    CSceneryImportData* findImportData(IGeneric* importData) const;                         // null for that of others
+    void requestLights();  // it has materials that do not know them yet
     // New streams for the vertices of one material.
     virtual bool importStreams(uint32_t material, const IStreamImport::Source& streams, IGeneric* importData) = 0;
 
@@ -68,9 +68,12 @@ protected:
     CScenery(Scenes& scenes, uint32_t identifier, const WChar* name)
         : CGeometryBase<Interface>(identifier), scenes_(scenes), name_(name) {}
 
-    // Welds the mesh of a material, and fills the buffers anew.
+    // Its mesh has been welded.
     virtual void rebuildMaterial(uint32_t material, CGeomImportData::CMaterial& mesh) = 0;
     virtual void setLights(const CReceiverLightSet& lights) = 0;
+    virtual std::vector<bool> usedPages() const = 0;
+
+    void updateLightmaps(const CLightmapsSet& pages);  // after changes of what the effects read of them
 
     CRay3D toLocal(const CRay3D& ray) const;
 
@@ -109,8 +112,7 @@ public:
                                    this->streamEffect());
         geometry_.requestLights();
     }
-    void weldAndBuild(CGeomImportData::CMaterial& mesh) {
-        mesh.weldVertices();
+    void optimizeAndBuild(CGeomImportData::CMaterial& mesh) {
         mesh.optimizeFaceRanges(this->ranges());
         build(mesh);
     }
@@ -122,7 +124,7 @@ public:
     void removeStream(uint32_t index, IGeneric* importData) override {
         if (index >= this->getStreamCount(importData)) return;
         findSource(importData)->removeElement(index);
-        weldAndBuild(*findSource(importData));
+        optimizeAndBuild(*findSource(importData));
     }
     bool importStreams(const IStreamImport::Source& streams, IGeneric* importData) override {
         return geometry_.importStreams(index_, streams, importData);

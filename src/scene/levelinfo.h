@@ -39,6 +39,7 @@ public:
     const CMatrix& world() const { return world_; }
     const CMatrix& inverseWorld() const { return inverseWorld_; }
     bool isAllVisible() const { return allVisible_; }
+    void setAllVisible(bool allVisible) { allVisible_ = allVisible; }
 
     std::span<CGeomEntity* const> entitiesIn(uint32_t sector) const { return sectorEntities_[sector]; }
     std::span<const uint32_t> sectorsOf(const CGeomEntity& entity) const;

@@ -1,0 +1,665 @@
+#include "geometry/geometrylevel.h"
+
+#include "foundation/errors.h"
+#include "foundation/genfile.h"
+#include "foundation/identifiers.h"
+#include "foundation/math.h"
+#include "foundation/streams.h"
+#include "foundation/text.h"
+#include "foundation/types.h"
+#include "foundation/values.h"
+#include "geomath/fitboxes.h"
+#include "geometry/import/importmesh.h"
+#include "geometry/materialinstance.h"
+#include "overlay/auxgeometrymanager.h"
+#include "scene/scene.h"
+#include "scene/visibilitysystem.h"
+#include "textures/textures.h"
+
+#include <numeric>
+
+namespace renderer {
+
+namespace {
+
+constexpr float boundRadius = 0.001f;
+
+CGenFileNode loadDescription(IReadStream& source) {
+    CStreamReader reader(source);
+    CGenFileNode root;
+    root.load(reader);
+    return root;
+}
+
+std::unique_ptr<LevelBound> buildBound(const PolygonMesh& mesh) {
+    const std::vector<std::span<const uint32_t>> faces(mesh.faces.begin(), mesh.faces.end());
+    return std::make_unique<LevelBound>(LevelBound{boundRadius, buildBspVolume(mesh.vertices, faces).tree});
+}
+
+}  // namespace
+
+// The faces of a material that lie in one sector.
+class CGeometryLevel::Chunk final : public CMaterialInstance, private IRenderChunkNormal, private IRenderChunkSorted {
+public:
+    static constexpr uint32_t noPage = ~0u;
+
+    Chunk(CMatInfo& material, uint32_t sector, uint32_t range, const CObb3D& box);
+    Chunk(CMatInfo& material, CChunkReader& reader);
+    void write(CChunkWriter& writer) const;
+
+    uint32_t sector() const { return sector_; }
+    uint32_t range() const { return range_; }
+    const CObb3D& box() const { return box_; }
+
+    // Lightmaps of the level: one for each set of coordinates that the material has.
+    std::vector<uint32_t> pages;
+
+private:
+    FaceRange faces() const;
+    const MeshBuffers& buffers() const;
+    void drawAll(CViewRenderInfo& view) const;
+
+    // CMaterialInstance
+    IRenderChunkNormal* getNormalChunk() override { return buffers().indices ? this : nullptr; }
+    IRenderChunkSorted* getSortedChunk() override { return buffers().centers.empty() ? nullptr : this; }
+    LightmapPage getLightmapPage(uint32_t channel, const LightInput& input) override;
+    CVertexBuffer* getVertexLighting(uint32_t channel, const LightInput& input) override;
+    void drawShadowFaces(IMaterialRenderChunkView*, CViewRenderInfo& view, const CObb3D&) override { drawAll(view); }
+    WText getObjectName() const override;
+    void requestLights() override;
+
+    // IRenderChunkNormal, IRenderChunkSorted
+    void draw(IMaterialRenderChunkView&, CViewRenderInfo& view, const CGeomClipper*) override { drawAll(view); }
+    void enumFaces(IMaterialRenderChunkView& chunk, IFacesCallback& callback) override;
+    void drawFaces(IMaterialRenderChunkView& chunk, CViewRenderInfo& view, uint32_t first, uint32_t count) override;
+
+    CMatInfo& material_;
+    uint32_t sector_, range_;
+    CObb3D box_;
+};
+
+class CGeometryLevel::CMatInfo final : public CSceneryMaterial<CStdMaterialInfoLevel, CGeometryLevel>,
+                                       public IMaterialPV {
+public:
+    using CSceneryMaterial::CSceneryMaterial;
+
+    CGeometryLevel& level() const { return geometry_; }
+    std::span<const std::unique_ptr<Chunk>> chunks() const { return chunks_; }
+    void setLights(const CReceiverLightSet& lights) {
+        for (const std::unique_ptr<Chunk>& chunk : chunks_)
+            if (chunk->effect()) chunk->effect()->setLights(lights, isPerVertex() || geometry_.isPerVertexLighting());
+    }
+
+    // Puts the faces in the order of their sectors.
+    void divide(CGeomImportData::CMaterial& mesh, std::span<const uint32_t> faceSectors);
+    void readChunks(CChunkReader& reader);
+    void requireChunks(uint32_t faceCount, uint32_t sectorCount) const;  // throws read_error
+    void write(CChunkWriter& writer) const;
+
+    // IMaterialStatic, IMaterialPV
+    void* query(uint32_t wanted) override {
+        return wanted == IMaterialPV::id ? static_cast<IMaterialPV*>(this) : CSceneryMaterial::query(wanted);
+    }
+    void setEffect(IBase* effect, IGeneric* importData) override;
+    bool isPerVertex() override { return CStdMaterialInfoLevel::isPerVertex; }
+    void setPerVertex(bool perVertex, IGeneric* importData) override;
+
+private:
+    std::vector<std::unique_ptr<Chunk>> chunks_;
+};
+
+class CGeometryLevel::View final : public CMaterialGeometryView {
+public:
+    View(CSceneView& sceneView, CGeometryLevel& level)
+        : CMaterialGeometryView(sceneView, level.views_), level_(level) {}
+
+    CGeometryImpl& getGeometry() override { return level_; }
+
+private:
+    CMatrix getWorld() const override { return level_.world(); }
+    bool isSectorVisible(uint32_t sector) const {
+        return sceneView().visibility().isSectorVisible(*level_.info_, sector);
+    }
+    bool isInSight() const override {
+        if (!level_.info_) return false;
+        for (uint32_t sector = 0; sector < level_.sectors_->getSectorCount(); ++sector)
+            if (isSectorVisible(sector)) return true;
+        return false;
+    }
+    CGeomTransparency* getTransparency() override { return nullptr; }
+    bool receivesFogVolumes() const override { return false; }
+    void collectParts(Faces faces, std::vector<Part>& parts) override {
+        for (const CMatInfo& material : level_.materials_.all())
+            for (const std::unique_ptr<Chunk>& chunk : material.chunks())
+                if (chunk->effect() && (faces == Faces::all || isSectorVisible(chunk->sector())))
+                    parts.push_back({*chunk->effect(), transformObb(level_.world(), chunk->box())});
+    }
+
+    CGeometryLevel& level_;
+};
+
+CGeometryLevel::CGeometryLevel(Scenes& scenes, const CImportSystem& limits, IReadStream& source,
+                               IMissingTextureCallback* missingTexture, IGeneric** importData)
+    : CScenery(scenes, generateUID32(), u"{level}"), isAllVisible_(true) {
+    Textures& textures = scenes.effects().textures();
+    ImportedMesh imported = importMesh(loadDescription(source), MeshUse::level, textures.library(), missingTexture);
+    world_ = matrixFromQuatTranslation(imported.rotation, imported.translation);
+    occluders_.setTransform(world_);
+
+    const auto meshes = std::make_shared<CGeomImportDataLevel>();
+    for (ImportedMaterial& material : imported.materials) {
+        materials_.add(std::make_unique<CMatInfo>(*this, materials_.size(), material));
+        meshes->add(std::move(material.mesh));
+    }
+    meshes->requireValidMesh(limits);
+
+    std::optional<CBounds3D> bounds;
+    for (uint32_t i = 0; i < materials_.size(); ++i) {
+        CGeomImportData::CMaterial& mesh = *meshes->materials[i];
+        mesh.weldVertices();
+        materials_[i].divide(mesh, std::vector<uint32_t>(mesh.mesh().faceCount()));
+        materials_[i].optimizeAndBuild(mesh);
+        const CBounds3D own = boundsFromPoints(mesh.mesh().positions);
+        bounds = bounds ? CBounds3D{minimum(bounds->min, own.min), maximum(bounds->max, own.max)} : own;
+    }
+    box_ = aabbFromBounds(*bounds);
+    sectors_.reset(scenes.core().databases().createSectorData(box_));
+
+    if (!importData) return;
+    source_ = meshes;
+    auto data = std::make_unique<CLevelImportData>(meshes, std::make_unique<CLightmapsSet>(textures));
+    data->outside = std::move(imported.outside);
+    *importData = data.release();
+}
+
+// One chunk, with what the host has written of its sectors behind it:
+//
+//         the meshes, their materials, the lightmaps
+//         chunk: what else is in the import data
+//      24 box
+//      1  whether there is a bound, and its tree if so
+//         occluders; not in the first form
+constexpr uint32_t formWithOccluders = 1;
+
+CGeometryLevel::CGeometryLevel(Scenes& scenes, uint32_t identifier, IReadStream& stream, IGeneric** importData)
+    : CScenery(scenes, identifier, u"{level}"), isAllVisible_(false) {
+    Textures& textures = scenes.effects().textures();
+    CChunkReader reader(stream);
+    const bool hasOccluders = reader.openChunk() >= formWithOccluders;
+    const auto meshes = std::make_shared<CGeomImportDataLevel>(reader);
+    for (uint32_t i = 0; i < meshes->materials.size(); ++i)
+        materials_.add(std::make_unique<CMatInfo>(*this, i, reader)).readChunks(reader);
+    for (uint32_t i = 0; i < meshes->materials.size(); ++i) materials_[i].build(*meshes->materials[i]);
+
+    std::unique_ptr<CLevelImportData> data;
+    if (importData) {
+        data = std::make_unique<CLevelImportData>(meshes, std::make_unique<CLightmapsSet>(textures, reader));
+        updateLightmaps(*data->pages);
+        data->read(reader);
+    } else {
+        lightmaps_ = CLightmapsSet::readPageTextures(textures, reader, usedPages());
+        reader.openChunk();
+        reader.closeChunk();
+    }
+    box_ = reader.readValue<CAabb3D>();
+    if (reader.readBool()) bound_ = std::make_unique<LevelBound>(LevelBound{boundRadius, loadBspTree(reader)});
+    if (hasOccluders) occluders_.read(reader);
+    reader.closeChunk();
+
+    WText fault;
+    CSafeStringW safeFault(fault);
+    sectors_.reset(scenes.core().databases().loadSectorData(&stream, &safeFault));
+    if (!sectors_) throw std::runtime_error(wideToUtf8(fault));
+    for (uint32_t i = 0; i < meshes->materials.size(); ++i)
+        materials_[i].requireChunks(meshes->materials[i]->mesh().faceCount(), sectors_->getSectorCount());
+
+    source_ = data ? meshes : nullptr;
+    if (data) *importData = data.release();
+}
+
+CGeometryLevel::~CGeometryLevel() {
+    leaveLevels();
+    occluders_.detach();
+}
+
+bool CGeometryLevel::save(IWOStream* stream, IXmlWriterNode*, IErrorSink* sink, IGeneric* importData) {
+    return orReport(sink, [&] {
+        const CLevelImportData& data = requireImportData(importData);
+        CMemoryWriteStream content;
+        CChunkWriter writer(content);
+        writer.beginChunk(formWithOccluders);
+        data.source->write(writer);
+        for (const CMatInfo& material : materials_.all()) material.write(writer);
+        data.pages->write(writer);
+        data.write(writer);
+        writer.writeValue<CAabb3D>(box_);
+        writer.writeBool(bound_ != nullptr);
+        if (bound_) writeBspTree(bound_->tree, writer);
+        occluders_.write(writer);
+        writer.endChunk();
+        if (!sectors_->saveSectorData(&content, sink)) return false;
+        CSStreamWriter(*stream).writeBlock(content.bytes.data(), content.bytes.size());
+        return true;
+    });
+}
+
+void* CGeometryLevel::query(uint32_t wanted) {
+    return wanted == IOccluderList::id ? static_cast<IOccluderList*>(&occluders_) : CScenery::query(wanted);
+}
+
+CLevelImportData& CGeometryLevel::requireImportData(IGeneric* importData) const {
+    auto* const data = static_cast<CLevelImportData*>(findImportData(importData));
+    if (!data) throw std::runtime_error("no import data of this geometry");
+    return *data;
+}
+
+// In its scene
+
+std::unique_ptr<CGeometryView> CGeometryLevel::createView(CSceneView& view) {
+    return std::make_unique<View>(view, *this);
+}
+
+void CGeometryLevel::sceneChanged(CScene*) {
+    leaveLevels();
+    occluders_.detach();
+    lightReceiver_.reset();
+    entity_.reset();
+    if (!scene()) return;
+    entity_ = std::make_unique<CGeomEntity>(*scene(), transformAabbToObb(world_, box_));
+    lightReceiver_ = std::make_unique<CLightReceiverRecord>(scene()->lights(), *entity_, *this);
+    enterLevels();
+    occluders_.attachToVisibility(scene()->visibility());
+}
+
+void CGeometryLevel::enterLevels() {
+    if (!scene()) return;
+    info_ = std::make_unique<CLevelInfo>(*scene(), *sectors_, bound_.get(), world_, isAllVisible_);
+    info_->setIdentifier(identifier());
+    occluders_.setOwner(info_.get());
+}
+
+void CGeometryLevel::leaveLevels() {
+    occluders_.setOwner(nullptr);
+    info_.reset();
+}
+
+void CGeometryLevel::setId(uint32_t identifier) {
+    CScenery::setId(identifier);
+    if (info_) info_->setIdentifier(identifier);
+}
+
+void CGeometryLevel::setAllVisible(bool allVisible) {
+    isAllVisible_ = allVisible;
+    if (info_) info_->setAllVisible(allVisible);
+}
+
+void CGeometryLevel::setWorldMatrix(const CMatrix& matrix) {
+    if (matrix == world_) return;
+    world_ = matrix;
+    occluders_.setTransform(world_);
+    if (!entity_) return;
+    leaveLevels();
+    enterLevels();
+    entity_->setBox(transformAabbToObb(world_, box_));
+}
+
+void CGeometryLevel::setLights(const CReceiverLightSet& lights) {
+    for (CMatInfo& material : materials_.all()) material.setLights(lights);
+}
+
+// How it is divided
+
+CGeometryLevel::Division CGeometryLevel::askHost(const CLevelImportData& data, const Portals& portals) const {
+    const std::unique_ptr<CSimpleMesh> mesh = data.source->createSimpleMesh();
+    const uint32_t levelFaceCount = mesh->getFaceCount();
+    if (!data.outside.indices().empty()) mesh->append(data.outside.positions(), data.outside.indices());
+    mesh->weld();
+    std::vector<engine::SectorBuild::Portal> openings;
+    for (const std::vector<CVector3>& portal : portals)
+        openings.push_back({static_cast<uint32_t>(portal.size()), portal.data()});
+
+    Division division;
+    division.faceSectors.resize(mesh->getFaceCount());
+    WText fault;
+    std::optional<CVector3> place;
+    CSafeStringW safeFault(fault);
+    CSafeOptional<CVector3> safePlace(place);
+    division.sectors.reset(
+        scenes_.core().databases().buildSectorData({.vertexCount = mesh->getVertexCount(),
+                                                    .positions = mesh->getVertices(),
+                                                    .levelFaceCount = levelFaceCount,
+                                                    .indices = mesh->getFaces(),
+                                                    .outFaceCount = mesh->getFaceCount() - levelFaceCount,
+                                                    .portalCount = static_cast<uint32_t>(openings.size()),
+                                                    .portals = openings.data(),
+                                                    .faceSectors = division.faceSectors.data()},
+                                                   &safeFault, &safePlace));
+    if (!division.sectors)
+        throw std::runtime_error(wideToUtf8(fault) +
+                                 (place ? " (at " + toText(transformPoint(*place, world_)) + ")" : ""));
+    division.faceSectors.resize(levelFaceCount);
+    const uint32_t sectorCount = division.sectors->getSectorCount();
+    if (std::ranges::any_of(division.faceSectors, [&](uint32_t sector) { return sector >= sectorCount; }))
+        throw std::runtime_error("a face of the level lies in a sector that does not exist");
+    return division;
+}
+
+void CGeometryLevel::divide(CLevelImportData& data, Division division) {
+    leaveLevels();
+    sectors_ = std::move(division.sectors);
+    const std::vector<uint32_t> offsets = data.source->getFaceOffsets();
+    for (uint32_t i = 0; i < materials_.size(); ++i)
+        materials_[i].divide(*data.source->materials[i],
+                             std::span(division.faceSectors).subspan(offsets[i], offsets[i + 1] - offsets[i]));
+    resetLightmaps(&data);
+    enterLevels();
+}
+
+engine::ISectorData* CGeometryLevel::importPortals(IReadStream* source, IGeneric* importData, IErrorSink* sink) {
+    return orReport(sink, [&] {
+        CLevelImportData& data = requireImportData(importData);
+        Portals portals = renderer::importPortals(loadDescription(*source), invertRigidMatrix(world_));
+        divide(data, askHost(data, portals));
+        data.portals = std::move(portals);
+        return sectors_.get();
+    });
+}
+
+bool CGeometryLevel::importBound(IReadStream* source, IGeneric* importData, IErrorSink* sink) {
+    return orReport(sink, [&] {
+        CLevelImportData& data = requireImportData(importData);
+        PolygonMesh mesh = renderer::importBound(loadDescription(*source));
+        std::unique_ptr<LevelBound> bound = buildBound(mesh);
+        leaveLevels();
+        bound_ = std::move(bound);
+        enterLevels();
+        data.bound = std::move(mesh);
+        return true;
+    });
+}
+
+bool CGeometryLevel::importStreams(uint32_t material, const IStreamImport::Source& streams, IGeneric* importData) {
+    auto* const data = static_cast<CLevelImportData*>(findImportData(importData));
+    if (!data) return false;
+    std::unique_ptr<CGeomImportData::CMaterial>& mesh = data->source->materials[material];
+    std::unique_ptr<CGeomImportData::CMaterial> other = mesh->importStreams(streams);
+    if (!other) return false;
+
+    std::swap(mesh, other);
+    const bool isDivided = sectors_->getSectorCount() > 1 || !data->portals.empty();
+    if (!isDivided) {
+        resetLightmaps(data);
+        return true;
+    }
+    // The faces lie in another order now, and only the host knows their sectors.
+    try {
+        divide(*data, askHost(*data, data->portals));
+        return true;
+    } catch (const std::exception&) {
+        std::swap(mesh, other);
+        return false;
+    }
+}
+
+IAuxGeometry* CGeometryLevel::createPortalOverlay(bool fromSectorData, IGeneric* importData) {
+    const auto* const data = static_cast<CLevelImportData*>(findImportData(importData));
+    Portals portals;
+    if (fromSectorData) {
+        for (uint32_t i = 0; i < sectors_->getPortalCount(); ++i) {
+            auto& portal = static_cast<engine::IPortal&>(*sectors_->getLink(i));
+            std::vector<CVector3>& points = portals.emplace_back(portal.getPortalPointCount());
+            for (uint32_t point = 0; point < points.size(); ++point) portal.getPortalPoint(&points[point], point);
+        }
+    } else if (data) {
+        portals = data->portals;
+    }
+
+    std::vector<CVector3> points;
+    std::vector<uint32_t> indices;
+    for (const std::vector<CVector3>& portal : portals) {
+        const auto first = static_cast<uint32_t>(points.size());
+        for (uint32_t i = 2; i < portal.size(); ++i) indices.insert(indices.end(), {first, first + i - 1, first + i});
+        points.insert(points.end(), portal.begin(), portal.end());
+    }
+    CSimpleMesh mesh;
+    if (!indices.empty()) mesh.append(points, indices);
+    if (data && !data->outside.indices().empty()) mesh.append(data->outside.positions(), data->outside.indices());
+    if (mesh.indices().empty()) return nullptr;
+    return CAuxGeometryManager(scenes_.core(), scenes_.effects().textures().library()).createMeshFromSimpleMesh(&mesh);
+}
+
+// Its materials
+
+IMaterialList* CGeometryLevel::getMaterials() {
+    return &materials_;
+}
+
+void CGeometryLevel::advanceTextures(uint32_t nanoseconds) {
+    for (const CMatInfo& material : materials_.all())
+        for (const std::unique_ptr<Chunk>& chunk : material.chunks()) chunk->advanceTextures(nanoseconds);
+}
+
+void CGeometryLevel::validate(engine::IValidator* validator, IUsageCollector* usage, IGeneric* importData) {
+    const CSceneryImportData* const data = findImportData(importData);
+    materials_.validate(*validator, *usage, data ? data->source.get() : nullptr);
+}
+
+void CGeometryLevel::rebuildMaterial(uint32_t material, CGeomImportData::CMaterial& mesh) {
+    materials_[material].optimizeAndBuild(mesh);
+}
+
+void CGeometryLevel::resetLightmaps(IGeneric* importData) {
+    if (!findImportData(importData)) return;
+    for (const CMatInfo& material : materials_.all())
+        for (const std::unique_ptr<Chunk>& chunk : material.chunks()) chunk->pages.clear();
+    CScenery::resetLightmaps(importData);
+}
+
+std::vector<bool> CGeometryLevel::usedPages() const {
+    std::vector<bool> used;
+    for (const CMatInfo& material : materials_.all())
+        for (const CMaterialLightmaps::Page& page : material.light().pages())
+            for (const std::unique_ptr<Chunk>& chunk : material.chunks())
+                if (page.lightmap < chunk->pages.size()) addUsedSlot(used, chunk->pages[page.lightmap], page.input);
+    return used;
+}
+
+void CGeometryLevel::CMatInfo::setEffect(IBase* effect, IGeneric* importData) {
+    const auto* const wanted = queryInterface<CEffectImpl>(effect);
+    if (!wanted || !findSource(importData)) return;
+    setEffectID(wanted->getID());
+    geometry_.resetLightmaps(importData);
+}
+
+void CGeometryLevel::CMatInfo::setPerVertex(bool perVertex, IGeneric* importData) {
+    if (perVertex == isPerVertex() || !findSource(importData)) return;
+    CStdMaterialInfoLevel::isPerVertex = perVertex;
+    geometry_.resetLightmaps(importData);
+}
+
+void CGeometryLevel::CMatInfo::divide(CGeomImportData::CMaterial& mesh, std::span<const uint32_t> faceSectors) {
+    std::vector<uint32_t> newToOld(faceSectors.size());
+    std::iota(newToOld.begin(), newToOld.end(), 0);
+    std::ranges::stable_sort(newToOld, {}, [&](uint32_t face) { return faceSectors[face]; });
+    mesh.reorderFaces(0, newToOld);
+
+    chunks_.clear();
+    std::vector<FaceRange> ranges;
+    std::vector<CVector3> corners;  // each once: more of them make a box slow to fit
+    std::vector<uint32_t> lastUser(mesh.mesh().vertexCount(), ~0u);
+    for (uint32_t first = 0, end; first < newToOld.size(); first = end) {
+        const uint32_t sector = faceSectors[newToOld[first]];
+        corners.clear();
+        for (end = first; end < newToOld.size() && faceSectors[newToOld[end]] == sector; ++end)
+            for (const uint32_t vertex : mesh.mesh().faces[end])
+                if (std::exchange(lastUser[vertex], first) != first) corners.push_back(mesh.mesh().positions[vertex]);
+        chunks_.push_back(
+            std::make_unique<Chunk>(*this, sector, static_cast<uint32_t>(ranges.size()), fitObbToPoints(corners)));
+        ranges.push_back({first, end - first});
+    }
+    setRanges(std::move(ranges));
+}
+
+// Behind the material itself one chunk: the number of its parts, and each of them as a chunk.
+void CGeometryLevel::CMatInfo::readChunks(CChunkReader& reader) {
+    reader.openChunk();
+    for (auto left = reader.readValue<uint32_t>(); left > 0; --left)
+        chunks_.push_back(std::make_unique<Chunk>(*this, reader));
+    reader.closeChunk();
+}
+
+void CGeometryLevel::CMatInfo::write(CChunkWriter& writer) const {
+    CStdMaterialInfoLevel::write(writer);
+    writer.beginChunk(0);
+    writer.writeValue<uint32_t>(static_cast<uint32_t>(chunks_.size()));
+    for (const std::unique_ptr<Chunk>& chunk : chunks_) chunk->write(writer);
+    writer.endChunk();
+}
+
+void CGeometryLevel::CMatInfo::requireChunks(uint32_t faceCount, uint32_t sectorCount) const {
+    requireRanges(ranges().size(), faceCount);
+    for (const std::unique_ptr<Chunk>& chunk : chunks_)
+        if (chunk->range() >= ranges().size() || chunk->sector() >= sectorCount) throw read_error();
+}
+
+// Parts of a material
+
+CGeometryLevel::Chunk::Chunk(CMatInfo& material, uint32_t sector, uint32_t range, const CObb3D& box)
+    : CMaterialInstance(material), material_(material), sector_(sector), range_(range), box_(box) {}
+
+//      4  sector
+//      4  number of its range in the material
+//      4  number of pages, and 4 bytes for each
+//      60 box
+CGeometryLevel::Chunk::Chunk(CMatInfo& material, CChunkReader& reader)
+    : CMaterialInstance(material), material_(material) {
+    reader.openChunk();
+    sector_ = reader.readValue<uint32_t>();
+    range_ = reader.readValue<uint32_t>();
+    pages = reader.readArray<uint32_t>(reader.readValue<uint32_t>());
+    box_ = reader.readValue<CObb3D>();
+    reader.closeChunk();
+}
+
+void CGeometryLevel::Chunk::write(CChunkWriter& writer) const {
+    writer.beginChunk(0);
+    writer.writeValue<uint32_t>(sector_);
+    writer.writeValue<uint32_t>(range_);
+    writer.writeValue<uint32_t>(static_cast<uint32_t>(pages.size()));
+    writer.writeArray(pages);
+    writer.writeValue<CObb3D>(box_);
+    writer.endChunk();
+}
+
+FaceRange CGeometryLevel::Chunk::faces() const {
+    return material_.ranges()[range_];
+}
+
+const MeshBuffers& CGeometryLevel::Chunk::buffers() const {
+    return material_.buffers();
+}
+
+void CGeometryLevel::Chunk::drawAll(CViewRenderInfo& view) const {
+    buffers().drawRange(*material_.effects().core().device(), view, faces());
+}
+
+void CGeometryLevel::Chunk::enumFaces(IMaterialRenderChunkView&, IFacesCallback& callback) {
+    const auto [first, count] = faces();
+    callback.addTriangles(count, &buffers().sortedIndices[first * 3], &buffers().centers[first]);
+}
+
+void CGeometryLevel::Chunk::drawFaces(IMaterialRenderChunkView&, CViewRenderInfo& view, uint32_t first,
+                                      uint32_t count) {
+    buffers().drawSorted(*material_.effects().core().device(), view, first, count);
+}
+
+CEffectRenderData::LightmapPage CGeometryLevel::Chunk::getLightmapPage(uint32_t channel, const LightInput& input) {
+    const CMaterialLightmaps::Page* const page = material_.light().findPage(channel, input);
+    if (!page || page->lightmap >= pages.size() || pages[page->lightmap] == noPage) return {};
+    IDirect3DBaseTexture9* const texture = material_.level().findLightmap(pages[page->lightmap], input);
+    return texture ? LightmapPage{texture, page->coords.get()} : LightmapPage();
+}
+
+CVertexBuffer* CGeometryLevel::Chunk::getVertexLighting(uint32_t channel, const LightInput& input) {
+    return material_.light().findValues(channel, input);
+}
+
+WText CGeometryLevel::Chunk::getObjectName() const {
+    return material_.level().name();
+}
+
+void CGeometryLevel::Chunk::requestLights() {
+    material_.level().requestLights();
+}
+
+// What else the host keeps
+
+// One chunk with three: the outer faces, the portals, and what encloses the level. Each begins with its counts.
+void CLevelImportData::write(CChunkWriter& writer) const {
+    const auto writeCount = [&](size_t count) { writer.writeValue<uint32_t>(static_cast<uint32_t>(count)); };
+    const auto writeSpan = [&](const auto& values) {
+        writer.writeBlock(values.data(), std::span(values).size_bytes());
+    };
+    writer.beginChunk(0);
+
+    writer.beginChunk(0);
+    writeCount(outside.positions().size());
+    writeCount(outside.indices().size() / 3);
+    writeSpan(outside.positions());
+    writeSpan(outside.indices());
+    writer.endChunk();
+
+    writer.beginChunk(0);
+    writeCount(portals.size());
+    for (const std::vector<CVector3>& portal : portals) {
+        writeCount(portal.size());
+        writeSpan(portal);
+    }
+    writer.endChunk();
+
+    writer.beginChunk(0);
+    writeCount(bound.vertices.size());
+    writeCount(bound.faces.size());
+    writeSpan(bound.vertices);
+    for (const std::vector<uint32_t>& face : bound.faces) {
+        writeCount(face.size());
+        writeSpan(face);
+    }
+    writer.endChunk();
+
+    writer.endChunk();
+}
+
+void CLevelImportData::read(CChunkReader& reader) {
+    const auto readIndices = [&](uint32_t count, size_t vertexCount) {
+        std::vector<uint32_t> indices = reader.readArray<uint32_t>(count);
+        if (std::ranges::any_of(indices, [&](uint32_t vertex) { return vertex >= vertexCount; })) throw read_error();
+        return indices;
+    };
+    reader.openChunk();
+
+    reader.openChunk();
+    const auto vertexCount = reader.readValue<uint32_t>(), triangleCount = reader.readValue<uint32_t>();
+    reader.requireRemaining(uint64_t{triangleCount} * 3 * sizeof(uint32_t));
+    const std::vector<CVector3> positions = reader.readArray<CVector3>(vertexCount);
+    const std::vector<uint32_t> indices = readIndices(triangleCount * 3, vertexCount);
+    if (triangleCount > 0) outside.append(positions, indices);
+    reader.closeChunk();
+
+    reader.openChunk();
+    for (auto left = reader.readValue<uint32_t>(); left > 0; --left)
+        portals.push_back(reader.readArray<CVector3>(reader.readValue<uint32_t>()));
+    reader.closeChunk();
+
+    reader.openChunk();
+    const auto boundVertexCount = reader.readValue<uint32_t>();
+    auto facesLeft = reader.readValue<uint32_t>();
+    bound.vertices = reader.readArray<CVector3>(boundVertexCount);
+    for (; facesLeft > 0; --facesLeft)
+        bound.faces.push_back(readIndices(reader.readValue<uint32_t>(), boundVertexCount));
+    reader.closeChunk();
+
+    reader.closeChunk();
+}
+
+}  // namespace renderer
