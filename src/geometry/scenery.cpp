@@ -67,6 +67,7 @@ void CScenery<Interface>::rebuildBuffers(IGeneric* importData) {
         data->source->materials[i]->weldVertices();
         rebuildMaterial(i, *data->source->materials[i]);
     }
+    updateLightmaps(*data->pages);
 }
 
 // Its baked light
@@ -87,7 +88,6 @@ void CScenery<Interface>::resetLightmaps(IGeneric* importData) {
     const CSceneryImportData* const data = findImportData(importData);
     if (!data) return;
     data->pages->clear();
-    lightmaps_.clear();
     for (const auto& mesh : data->source->materials) mesh->clearLightmapCoords();
     rebuildBuffers(importData);
 }

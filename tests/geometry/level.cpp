@@ -181,6 +181,22 @@ TEST(LevelGeometry, SaysWhatIsWrongWithPolygons) {
     EXPECT_EQ(kit.save(), before);
 }
 
+TEST(LevelGeometry, ShowsItsPortalsAsAShape) {
+    LevelKit kit(SceneKit::recording);
+    const auto extents = [&](bool fromSectorData) {
+        const ReleasePtr<IAuxGeometry> shape(kit.level->createPortalOverlay(fromSectorData, kit.importData.get()));
+        CAabb3D bounds;
+        if (shape) shape->getBounds(&bounds);
+        return bounds.extents;
+    };
+    EXPECT_EQ(extents(false), CVector3());
+    kit.host.services.rooms = host::RoomPlan::read(
+        replaceAll(rooms, "</Rooms>", R"(<Opening rooms="near, far" from="-1, -2, 8" to="1, 2, 8"/></Rooms>)"));
+    ASSERT_TRUE(kit.importPortals(polygons));
+    EXPECT_EQ(extents(false), CVector3(100, 100, 100));
+    EXPECT_EQ(extents(true), CVector3(1, 2, 0));
+}
+
 TEST(LevelGeometry, SurvivesDamagedFiles) {
     LevelKit kit(SceneKit::recording);
     kit.host.services.rooms = host::RoomPlan::read(rooms);

@@ -91,6 +91,44 @@ TEST(StaticGeometry, ShowsItsTexture) {
     EXPECT_TRUE(matches(kit.render(), picture));
 }
 
+// The light lies on a page whose left half is dark.
+TEST(StaticGeometry, ShowsItsLightmap) {
+    SceneKit kit;
+    kit.addTexture(kit.flatImage(white));
+    const Scenery scenery(kit.geometry, wall);
+    LightmapLevels levels;
+    for (uint32_t i = 0; i < levels.size(); ++i) {
+        const uint32_t edge = 64 >> i;
+        levels[i] = {edge, edge, std::vector<ColorRGB>(size_t{edge} * edge)};
+        for (uint32_t texel = 0; texel < edge * edge; ++texel)
+            if (texel % edge >= edge / 2) levels[i].texels[texel] = {1, 1, 1};
+    }
+    LightmapCoords::UVSet set = {.type = {LightmapType::normalColor}, .coords = {}};
+    set.lightmap = queryInterface<CSceneryImportData>(scenery.importData.get())->pages->addLightmap(levels, set.type);
+    for (const CVector3& position : scenery.mesh(0).mesh().positions) set.coords.push_back({position.x, position.y});
+    scenery.mesh(0).light.store(set);
+    scenery.object->rebuildBuffers(scenery.importData.get());
+
+    const auto look = [&](IGeometryStatic& object) {
+        object.setWorldMatrix({{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {-0.5f, -0.5f, 1.2f}}});
+        kit.scene->addGeometry(&object, IScene::normal);
+        const Picture picture = kit.render();
+        kit.scene->removeGeometry(&object);
+        return picture;
+    };
+    const Picture picture = look(*scenery.object);
+    EXPECT_EQ(colorAt(picture, 18, 24), 0xFF000000);
+    EXPECT_EQ(colorAt(picture, 46, 24), white);
+    const Saved saved = scenery.save();
+    EXPECT_TRUE(matches(look(*Scenery(kit.geometry, saved).object), picture));
+    CMemoryReadStream stream(saved.bytes);
+    const ReleasePtr<IGeometryStatic> withoutData(kit.geometry.loadGeometryStatic(stream, nullptr, 0, nullptr));
+    EXPECT_TRUE(matches(look(*withoutData), picture));
+
+    scenery.object->resetLightmaps(scenery.importData.get());
+    EXPECT_EQ(colorAt(look(*scenery.object), 46, 24), 0xFF000000);
+}
+
 TEST(StaticGeometry, ComesBackFromItsFile) {
     SceneKit kit(SceneKit::recording);
     const Scenery scenery(kit.geometry, describeField(30, 2));
