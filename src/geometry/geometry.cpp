@@ -67,7 +67,7 @@ void Geometry::importPrefabPrimitive(IWOStream& out, IReadStream& source) {
 
 IGeometryRigid* Geometry::loadGeometryRigid(IReadStream* stream, IXmlReaderNode* description, const WChar* prefab,
                                             uint32_t identifier, bool* lightingInvalid, IGeneric** importData) {
-    auto instance = std::make_unique<CGeometryRigid>(prefabs_.get<CGeometryPrefabRigid>(prefab), identifier, nullptr);
+    auto instance = std::make_unique<CGeometryRigid>(prefabs_.get<CGeometryPrefabRigid>(prefab), identifier);
     std::unique_ptr<CRigidImportData> data = importData ? instance->createImportData() : nullptr;
     const bool fits = instance->load(stream, description, data.get());
     if (lightingInvalid) *lightingInvalid = !fits;
@@ -77,8 +77,8 @@ IGeometryRigid* Geometry::loadGeometryRigid(IReadStream* stream, IXmlReaderNode*
 
 IGeometryRigid* Geometry::createGeometryRigid(ICompositeGeometry* composite, const WChar* prefab,
                                               IGeneric** importData) {
-    auto instance = std::make_unique<CGeometryRigid>(prefabs_.get<CGeometryPrefabRigid>(prefab), generateUID32(),
-                                                     static_cast<CCompositeGeometry*>(composite));
+    auto instance = std::make_unique<CGeometryRigid>(prefabs_.get<CGeometryPrefabRigid>(prefab), generateUID32());
+    if (composite) instance->join(static_cast<CCompositeGeometry&>(*composite));
     if (importData) *importData = instance->createImportData().release();
     return instance.release();
 }
@@ -86,8 +86,8 @@ IGeometryRigid* Geometry::createGeometryRigid(ICompositeGeometry* composite, con
 IGeometryBAnim* Geometry::createGeometryBAnim(ICompositeGeometry* composite, const WChar* prefab,
                                               IGeneric** importData) {
     if (!composite) throw std::runtime_error("a skinned geometry needs a composite");
-    auto instance = std::make_unique<CGeometryBAnim>(prefabs_.get<CGeometryPrefabBAnim>(prefab),
-                                                     static_cast<CCompositeGeometry&>(*composite));
+    auto instance = std::make_unique<CGeometryBAnim>(prefabs_.get<CGeometryPrefabBAnim>(prefab));
+    instance->join(static_cast<CCompositeGeometry&>(*composite));
     if (importData) *importData = instance->createImportData().release();
     return instance.release();
 }

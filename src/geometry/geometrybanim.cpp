@@ -8,7 +8,7 @@
 namespace renderer {
 
 // One of the prefab's materials on this character.
-class CGeometryBAnim::Material final : public CSkinnedMaterialInstance, public CLocalEffectParameters {
+class CGeometryBAnim::Material final : public CSkinnedMaterialInstance {
 public:
     Material(CGeometryBAnim& geometry, CGeometryPrefabBAnim::CMatInfo& material)
         : CSkinnedMaterialInstance(material), geometry_(geometry) {}
@@ -34,17 +34,6 @@ private:
         if (geometry_.composite_) geometry_.composite_->requestLights();
     }
     void sceneRenderUsesChanged() override { geometry_.sceneRendersChanged(); }
-
-    // CLocalEffectParameters
-    CEffectParameters& getSharedParameters() override { return material(); }
-    CEffectRenderData& getRenderData() override { return *this; }
-    void onLocalBoolChanged(uint32_t index) override { onBoolChanged(index); }
-    void onLocalLongChanged(uint32_t index) override { onLongChanged(index); }
-    void onLocalFloatChanged(uint32_t index) override { onFloatChanged(index); }
-    void onLocalVectorChanged(uint32_t index) override { onVectorChanged(index); }
-    void onLocalTextureChanged(uint32_t index) override {
-        if (effect()) effect()->onTextureChanged(index);
-    }
 
     CGeometryBAnim& geometry_;
 };
@@ -82,22 +71,25 @@ private:
     CGeometryBAnim& geometry_;
 };
 
-CGeometryBAnim::CGeometryBAnim(PrefabUse<CGeometryPrefabBAnim> prefab, CCompositeGeometry& composite)
+CGeometryBAnim::CGeometryBAnim(PrefabUse<CGeometryPrefabBAnim> prefab)
     : CGeometryBase(generateUID32()),
       prefab_(std::move(prefab)),
-      composite_(&composite),
       boneMatrices_(prefab_->bones().size()),
       bones_(prefab_->bones().size()) {
     for (CGeometryPrefabBAnim::CMatInfo& material : prefab_->materials().all())
         materials_.push_back(std::make_unique<Material>(*this, material));
     for (const std::unique_ptr<Material>& material : materials_) material->rebuild();
     prefab_->addInstance(*this);
-    composite.addMember(*this);
 }
 
 CGeometryBAnim::~CGeometryBAnim() {
     if (composite_) composite_->removeMember(*this);
     prefab_->removeInstance(*this);
+}
+
+void CGeometryBAnim::join(CCompositeGeometry& composite) {
+    composite_ = &composite;
+    composite.addMember(*this);
 }
 
 void* CGeometryBAnim::query(uint32_t wanted) {

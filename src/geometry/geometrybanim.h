@@ -18,8 +18,10 @@ class CGeometryBAnim final : public CGeometryBase<IGeometryBAnim>,
                              public CSceneRenderList,
                              public ICompositeGeometryMember {
 public:
-    CGeometryBAnim(PrefabUse<CGeometryPrefabBAnim> prefab, CCompositeGeometry& composite);
+    explicit CGeometryBAnim(PrefabUse<CGeometryPrefabBAnim> prefab);
     ~CGeometryBAnim() override;
+
+    void join(CCompositeGeometry& composite);
 
     std::unique_ptr<CBAnimImportData> createImportData() const;  // null when the prefab has none
     void meshChanged();                                          // that of its prefab
@@ -89,7 +91,7 @@ private:
     void sceneRendersChanged() override;
 
     const PrefabUse<CGeometryPrefabBAnim> prefab_;
-    CCompositeGeometry* composite_;  // null when it has ended before this
+    CCompositeGeometry* composite_ = nullptr;  // null again when it ends before this
     CMatrix local_;
     float scale_ = 1;
     std::vector<CMatrix> boneMatrices_;

@@ -12,10 +12,10 @@
 namespace renderer {
 
 // One of the prefab's materials on this instance.
-class CGeometryRigid::Material final : public CMaterialInstance, public CLocalEffectParameters, public IMaterialPV {
+class CGeometryRigid::Material final : public CLocalMaterialInstance, public IMaterialPV {
 public:
     Material(CGeometryRigid& geometry, CGeometryPrefabRigid::CMatInfo& material)
-        : CMaterialInstance(material), geometry_(geometry) {}
+        : CLocalMaterialInstance(material), geometry_(geometry) {}
 
     CGeometryPrefabRigid::CMatInfo& shared() const { return static_cast<CGeometryPrefabRigid::CMatInfo&>(material()); }
     void setLights(const CReceiverLightSet& lights) {
@@ -38,7 +38,7 @@ public:
     void restorePerVertex(bool perVertex) { isPerVertex_ = perVertex; }
 
 private:
-    // CMaterialInstance
+    // CLocalMaterialInstance
     LightmapPage getLightmapPage(uint32_t channel, const LightInput& input) override {
         const CMaterialLightmaps::Page* const page = light.findPage(channel, input);
         if (!page || page->slot() >= geometry_.lightmaps_.size() || !geometry_.lightmaps_[page->slot()]) return {};
@@ -54,17 +54,6 @@ private:
     WText getObjectName() const override { return geometry_.prefab_->name(); }
     void requestLights() override { geometry_.requestNewLights(); }
     void sceneRenderUsesChanged() override { geometry_.sceneRendersChanged(); }
-
-    // CLocalEffectParameters
-    CEffectParameters& getSharedParameters() override { return material(); }
-    CEffectRenderData& getRenderData() override { return *this; }
-    void onLocalBoolChanged(uint32_t index) override { onBoolChanged(index); }
-    void onLocalLongChanged(uint32_t index) override { onLongChanged(index); }
-    void onLocalFloatChanged(uint32_t index) override { onFloatChanged(index); }
-    void onLocalVectorChanged(uint32_t index) override { onVectorChanged(index); }
-    void onLocalTextureChanged(uint32_t index) override {
-        if (effect()) effect()->onTextureChanged(index);
-    }
 
     CGeometryRigid& geometry_;
     bool isPerVertex_ = false;
@@ -117,16 +106,12 @@ private:
     std::vector<LeafRange> leaves_;
 };
 
-CGeometryRigid::CGeometryRigid(PrefabPtr prefab, uint32_t identifier, CCompositeGeometry* composite)
-    : CGeometryBase(identifier),
-      CLitObject({.cast = true, .receive = true}),
-      prefab_(std::move(prefab)),
-      composite_(composite) {
+CGeometryRigid::CGeometryRigid(PrefabPtr prefab, uint32_t identifier)
+    : CGeometryBase(identifier), CLitObject({.cast = true, .receive = true}), prefab_(std::move(prefab)) {
     for (CGeometryPrefabRigid::CMatInfo& material : prefab_->materials().all())
         materials_.push_back(std::make_unique<Material>(*this, material));
     for (const std::unique_ptr<Material>& material : materials_) material->rebuild();
     prefab_->addInstance(*this);
-    if (composite_) composite_->addMember(*this);
 }
 
 // What it has in the scene refers to the prefab, which may end with it.
@@ -134,6 +119,11 @@ CGeometryRigid::~CGeometryRigid() {
     if (composite_) composite_->removeMember(*this);
     prefab_->removeInstance(*this);
     vanish();
+}
+
+void CGeometryRigid::join(CCompositeGeometry& composite) {
+    composite_ = &composite;
+    composite.addMember(*this);
 }
 
 void* CGeometryRigid::query(uint32_t wanted) {
@@ -157,7 +147,7 @@ CRigidImportData* CGeometryRigid::findImportData(IGeneric* importData) const {
 }
 
 IGeometryRigid* CGeometryRigid::clone(IGeneric** importData) {
-    auto copy = std::make_unique<CGeometryRigid>(usePrefab(*prefab_), 0, nullptr);
+    auto copy = std::make_unique<CGeometryRigid>(usePrefab(*prefab_), 0);
     copy->setCast(flags().cast);
     copy->setReceive(flags().receive);
     copy->setOcclude(flags().occlude);

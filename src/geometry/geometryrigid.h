@@ -22,10 +22,10 @@ class CGeometryRigid final : public CGeometryBase<IGeometryRigid>,
 public:
     using PrefabPtr = PrefabUse<CGeometryPrefabRigid>;
 
-    // The composite may be null.
-    CGeometryRigid(PrefabPtr prefab, uint32_t identifier, CCompositeGeometry* composite);
+    CGeometryRigid(PrefabPtr prefab, uint32_t identifier);
     ~CGeometryRigid() override;
 
+    void join(CCompositeGeometry& composite);
     // An instance as it was saved. The stream may be null; otherwise the result tells whether the light in it fits the
     // prefab, and is therefore used. Without import data it is kept on the device alone.
     bool load(IReadStream* stream, IXmlReaderNode* description, CRigidImportData* importData);
@@ -115,7 +115,7 @@ private:
     ReleasePtr<IBaseMesh> getPlacementSource(IGeneric* importData, CMatrix* world) override;
 
     const PrefabPtr prefab_;
-    CCompositeGeometry* composite_;
+    CCompositeGeometry* composite_ = nullptr;
     IListener* listener_ = nullptr;
     CMatrix local_;
     bool isDynamicReceiver_ = false;

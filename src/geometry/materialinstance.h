@@ -54,4 +54,21 @@ private:
     std::unique_ptr<CEffectInstance> effect_;
 };
 
+// One on which the object can set values of its own.
+class CLocalMaterialInstance : public CMaterialInstance, public CLocalEffectParameters {
+public:
+    using CMaterialInstance::CMaterialInstance;
+
+private:
+    CEffectParameters& getSharedParameters() final { return material(); }
+    CEffectRenderData& getRenderData() final { return *this; }
+    void onLocalBoolChanged(uint32_t index) final { onBoolChanged(index); }
+    void onLocalLongChanged(uint32_t index) final { onLongChanged(index); }
+    void onLocalFloatChanged(uint32_t index) final { onFloatChanged(index); }
+    void onLocalVectorChanged(uint32_t index) final { onVectorChanged(index); }
+    void onLocalTextureChanged(uint32_t index) final {
+        if (effect()) effect()->onTextureChanged(index);
+    }
+};
+
 }  // namespace renderer

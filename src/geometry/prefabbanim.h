@@ -19,8 +19,8 @@ struct CSkinnedView : CSceneRenderGeometryView {
     virtual std::span<const CVector3> getFaceCenters(uint32_t material) = 0;
 };
 
-struct CSkinnedMaterialInstance : CMaterialInstance {
-    using CMaterialInstance::CMaterialInstance;
+struct CSkinnedMaterialInstance : CLocalMaterialInstance {
+    using CLocalMaterialInstance::CLocalMaterialInstance;
     virtual std::span<const DualQuat> getBones() = 0;  // of the whole prefab
     virtual float getScale() = 0;
 };

@@ -32,6 +32,23 @@ struct CrateKit : SceneKit {
     bool isDrawnAt(int x, int y) { return colorAt(render(), x, y) != 0xFF000000; }
 };
 
+// White on the right half and black on the left one, for all that the first material of a crate reads of its light.
+void storeHalfLight(CRigidImportData& data, const CMaterialBase& material) {
+    LightmapLevels levels;
+    for (uint32_t i = 0; i < levels.size(); ++i) {
+        const uint32_t edge = 64 >> i;
+        levels[i] = {edge, edge, std::vector<ColorRGB>(size_t{edge} * edge)};
+        for (uint32_t texel = 0; texel < edge * edge; ++texel)
+            if (texel % edge >= edge / 2) levels[i].texels[texel] = {1, 1, 1};
+    }
+    for (const LightmapType& type : material.effect()->getLightInputKeys()) {
+        LightmapCoords::UVSet set = {.type = type, .lightmap = data.pages->addLightmap(levels, type), .coords = {}};
+        for (const CVector3& position : data.source->materials[0]->mesh().positions)
+            set.coords.push_back({(position.x + 1) / 2, 0.5f});
+        data.light[0].store(std::move(set));
+    }
+}
+
 }  // namespace
 
 TEST(RigidPicture, ShowsOnePrefabInManyPlaces) {
@@ -66,6 +83,49 @@ TEST(RigidPicture, ShowsOnePrefabInManyPlaces) {
         kit.scene->addGeometry(crates.back().get(), IScene::normal);
     }
     EXPECT_TRUE(matches(kit.render(), all));
+}
+
+TEST(RigidPicture, ShowsTheLightThatWasBakedOnIt) {
+    CrateKit kit;
+    kit.scene->setAmbientColor({});
+    ReleasePtr<IGeneric> importData;
+    auto crate = kit.create({0, 0, 10}, nullptr, &importData);
+    kit.scene->addGeometry(crate.get(), IScene::normal);
+    const Picture dark = kit.render();
+    EXPECT_EQ(colorAt(dark, 35, 24), 0xFF000000);
+
+    auto& data = *queryInterface<CRigidImportData>(importData.get());
+    storeHalfLight(data, static_cast<CGeometryPrefabRigid*>(crate->getPrefab())->materials()[0]);
+    crate->resetLightmaps(importData.get());
+    const Picture lit = kit.render();
+    EXPECT_EQ(colorAt(lit, 29, 24), 0xFF000000);
+    EXPECT_GT(colorAt(lit, 35, 24) & 0xFF, 200u) << "the right half is blue";
+    EXPECT_GT(crate->getMemorySize(importData.get()), 0u);
+
+    CMemoryWriteStream file;
+    host::XmlWriter writer(u"Geometry");
+    EXPECT_TRUE(crate->save(&file, writer.root(), nullptr, importData.get()));
+    CXmlParser description("<Geometry/>");
+    for (const bool keepsLight : {false, true}) {
+        CMemoryReadStream stream(file.bytes);
+        IGeneric* loadedData = nullptr;
+        const ReleasePtr<IGeometryRigid> loaded(kit.geometry.loadGeometryRigid(
+            &stream, description.getRoot(), u"crate", 1, nullptr, keepsLight ? &loadedData : nullptr));
+        const ReleasePtr<IGeneric> kept(loadedData);
+        EXPECT_EQ(kept != nullptr, keepsLight);
+        kit.scene->removeGeometry(crate.get());
+        loaded->setWorldMatrix(at({0, 0, 10}));
+        kit.scene->addGeometry(loaded.get(), IScene::normal);
+        EXPECT_TRUE(matches(kit.render(), lit)) << keepsLight;
+    }
+
+    // Light for another mesh is forgotten, whoever kept it.
+    kit.scene->addGeometry(crate.get(), IScene::normal);
+    crate->getPrefab()->generateLightmapCoords(0.5f, importData.get());
+    EXPECT_TRUE(matches(kit.render(), dark));
+    crate->resetLightmaps(importData.get());
+    EXPECT_TRUE(matches(kit.render(), dark));
+    EXPECT_EQ(crate->getMemorySize(importData.get()), 0u);
 }
 
 TEST(RigidPicture, MovesWithItsComposite) {
