@@ -6,8 +6,10 @@
 #include "foundation/errors.h"
 #include "foundation/streams.h"
 #include "foundation/text.h"
+#include "geometry/geomsampler.h"
 #include "scene/scene.h"
 #include "scene/scenes.h"
+#include "textures/textures.h"
 
 namespace renderer {
 
@@ -272,9 +274,9 @@ bool CGeometryRigid::storeBakedLighting(ILightmapBuilderScene*, ILightmapObject*
     return false;
 }
 
-IGeomSampler* CGeometryRigid::createSampler(IGeneric*) {
-    prefab_->scenes().core().log("light baking is not available in this version", LogLevel::error);
-    return nullptr;
+IGeomSampler* CGeometryRigid::createSampler(IGeneric* importData) {
+    if (!prefab_->findSource(importData)) return nullptr;
+    return new CGeomSampler(prefab_->source(), prefab_->materials(), prefab_->scenes().effects().textures().library());
 }
 
 // Its place
