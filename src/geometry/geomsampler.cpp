@@ -78,15 +78,15 @@ private:
     float weights_[3];
 };
 
-CGeomSampler::CGeomSampler(std::shared_ptr<const CGeomImportData> source, const CMaterialListBase& materials,
+CGeomSampler::CGeomSampler(std::shared_ptr<const CGeomImportData> source, IMaterialList& materials,
                            CTextureLibrary& textures)
     : source_(std::move(source)), faceOffsets_(source_->getFaceOffsets()) {
-    for (uint32_t i = 0; i < materials.size(); ++i) {
+    for (uint32_t i = 0; i < source_->materials.size(); ++i) {
         Material& material = materials_.emplace_back();
         material.mesh = source_->materials[i].get();
         material.hasTexture = material.mesh->getTexture(textures, material.texture);
-        if (CEffectImpl* const effect = materials.base(i).effect())
-            material.effect = effect->createSampler(materials.base(i));
+        const auto& values = static_cast<const CEffectParameters&>(*materials.getMaterial(i)->getParameters());
+        if (CEffectImpl* const effect = values.getEffect()) material.effect = effect->createSampler(values);
     }
 }
 

@@ -10,8 +10,8 @@ namespace renderer {
 // point looks. Faces are counted over all materials; one that does not exist is black and holds back nothing.
 class CGeomSampler final : public IGeomSampler {
 public:
-    CGeomSampler(std::shared_ptr<const CGeomImportData> source, const CMaterialListBase& materials,
-                 CTextureLibrary& textures);
+    // The materials are those of the geometry that has the mesh, and stay as long as the sampler.
+    CGeomSampler(std::shared_ptr<const CGeomImportData> source, IMaterialList& materials, CTextureLibrary& textures);
 
     // IGeomSampler
     void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }

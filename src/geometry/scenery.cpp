@@ -2,6 +2,8 @@
 
 #include "foundation/errors.h"
 #include "foundation/math.h"
+#include "geometry/geomsampler.h"
+#include "textures/textures.h"
 
 namespace renderer {
 
@@ -105,9 +107,10 @@ bool CScenery<Interface>::exportLightmaps(const WChar* nativePrefix, IGeneric* i
 }
 
 template <typename Interface>
-IGeomSampler* CScenery<Interface>::createSampler(IGeneric*) {
-    scenes_.core().log(noBakes, LogLevel::error);
-    return nullptr;
+IGeomSampler* CScenery<Interface>::createSampler(IGeneric* importData) {
+    const CSceneryImportData* const data = findImportData(importData);
+    if (!data) return nullptr;
+    return new CGeomSampler(data->source, *this->getMaterials(), scenes_.effects().textures().library());
 }
 
 template <typename Interface>

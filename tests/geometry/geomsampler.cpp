@@ -80,3 +80,18 @@ TEST(GeomSampler, FindsNothingBehindTheLastFace) {
     EXPECT_EQ(sampler->sampleWeight(2, 0, 0), 0);
     EXPECT_EQ(kit.wall->createSampler(nullptr), nullptr);
 }
+
+TEST(GeomSampler, AnswersForStaticGeometryToo) {
+    TestRooms rooms;
+    const std::string description = describeWall("none.tga");
+    CMemoryReadStream source(description);
+    IGeneric* data = nullptr;
+    const ReleasePtr<IGeometryStatic> wall(rooms.geometry.createGeometryStatic(source, nullptr, &data));
+    const ReleasePtr<IGeneric> importData(data);
+    const ReleasePtr<IGeomSampler> sampler(wall->createSampler(importData.get()));
+    float weight = 0;
+    CVector3 normal;
+    sampler->sampleWeightAndNormal(1, 0.2f, 0.3f, &weight, &normal);
+    EXPECT_EQ(weight, 1);
+    EXPECT_EQ(normal, (CVector3{0, 0, -1}));
+}

@@ -22,6 +22,7 @@ using CMaterial = CGeomImportData::CMaterial;
 constexpr uint32_t none = ~0u;
 
 std::span<const uint32_t> indicesOf(std::span<const Face> faces) {
+    if (faces.empty()) return {};
     return {faces.data()->data(), faces.size() * 3};
 }
 
