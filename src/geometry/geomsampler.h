@@ -10,7 +10,7 @@ namespace renderer {
 // point looks. Faces are counted over all materials; one that does not exist is black and holds back nothing.
 class CGeomSampler final : public IGeomSampler {
 public:
-    // The materials are those of the geometry that has the mesh, and stay as long as the sampler.
+    // The materials are those of the geometry that has the mesh. Both stay as they are while the sampler is asked.
     CGeomSampler(std::shared_ptr<const CGeomImportData> source, IMaterialList& materials, CTextureLibrary& textures);
 
     // IGeomSampler

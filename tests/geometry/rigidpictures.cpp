@@ -69,6 +69,10 @@ TEST(RigidPicture, ShowsOnePrefabInManyPlaces) {
 
     crates[1]->setVisible(false);
     EXPECT_FALSE(kit.isDrawnAt(30, 24));
+    crates[1]->setVisible(true);
+    crates[1]->setWorldMatrix(at({0, -3, 10}));
+    EXPECT_FALSE(kit.isDrawnAt(30, 24));
+    EXPECT_TRUE(kit.isDrawnAt(30, 38));
     crates.clear();
     EXPECT_EQ(kit.geometry.prefabs().getPrefabCount(), 0u);
     CXmlParser description("<Geometry/>");
