@@ -19,8 +19,8 @@ struct SceneEntry {
 
 // The last one is what people see first.
 constexpr SceneEntry scenes[] = {
-    {"testcard", createTestCard}, {"shapes", createShapes},       {"composer", createComposer},
-    {"textures", createTextures}, {"materials", createMaterials}, {"world", createWorld},
+    {"testcard", createTestCard}, {"shapes", createShapes}, {"composer", createComposer},
+    {"textures", createTextures}, {"world", createWorld},   {"materials", createMaterials},
 };
 
 constexpr uint32_t width = 1280;
