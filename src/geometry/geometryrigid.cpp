@@ -224,17 +224,13 @@ bool CGeometryRigid::load(IReadStream* stream, IXmlReaderNode* description, CRig
 // Baked light
 
 std::vector<bool> CGeometryRigid::bindLight(const std::vector<LightmapCoords>& light) {
-    constexpr uint32_t mostLightmaps = 0x10000;  // only a damaged file refers to more
     std::vector<bool> usedPages;
     for (size_t i = 0; i < materials_.size(); ++i) {
         Material& material = *materials_[i];
         material.light.bindLightmapStreams(prefab_->scenes().core().vertexBuffers(), light[i],
                                            material.shared().getVertexCount(), material.shared().streamEffect());
-        for (const CMaterialLightmaps::Page& page : material.light.pages()) {
-            if (page.lightmap >= mostLightmaps) continue;
-            usedPages.resize(std::max<size_t>(usedPages.size(), page.slot() + 1));
-            usedPages[page.slot()] = true;
-        }
+        for (const CMaterialLightmaps::Page& page : material.light.pages())
+            addUsedSlot(usedPages, page.lightmap, page.input);
     }
     requestNewLights();
     return usedPages;
