@@ -239,6 +239,22 @@ TEST(StaticGeometry, ReportsDuplicatesOfAnAtlasGroup) {
     EXPECT_EQ(duplicates(2, 3), u"");
 }
 
+TEST(StaticGeometry, ShowsItsTreeAsBoxes) {
+    SceneKit kit(SceneKit::recording);
+    const Scenery scenery(kit.geometry, describeField(40, 1));
+    const ReleasePtr<IDrawing> drawing(kit.overlay.createDrawing(*kit.createView().getCamera()));
+    const auto countBoxes = [&](uint32_t depth) {
+        kit.takeCalls();
+        scenery.object->drawTreeBoxes(drawing.get(), depth, {1, 0, 0});
+        return std::ranges::count_if(kit.takeCalls(),
+                                     [](const std::string& call) { return call.starts_with("DrawIndexed"); });
+    };
+    EXPECT_EQ(countBoxes(0), 1);
+    EXPECT_EQ(countBoxes(1), 2);
+    EXPECT_EQ(countBoxes(100), countBoxes(200)) << "there is nothing below the leaves";
+    EXPECT_GT(countBoxes(100), 2);
+}
+
 TEST(StaticGeometry, RefusesMeshesWithThinFaces) {
     SceneKit kit(SceneKit::recording);
     std::string thin = wall;
