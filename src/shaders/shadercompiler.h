@@ -65,6 +65,8 @@ public:
     std::span<const DWORD> code() const;
     // Empty for a constant that the code does not use.
     std::span<const Constant> findConstant(std::string_view name) const;
+    // All that the code uses, by their names.
+    const std::map<std::string, std::vector<Constant>, std::less<>>& constants() const { return constants_; }
     bool hasInputSemantic(D3DDECLUSAGE usage, uint32_t index) const;
 
 private:
