@@ -155,6 +155,9 @@ constexpr Group groups[] = {
                 sampler(0, D3DSAMP_MINFILTER, D3DTEXF_POINT), sampler(0, D3DSAMP_MAGFILTER, D3DTEXF_POINT),
                 sampler(1, D3DSAMP_ADDRESSU, D3DTADDRESS_CLAMP), sampler(1, D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP),
                 sampler(1, D3DSAMP_MINFILTER, D3DTEXF_POINT), sampler(1, D3DSAMP_MAGFILTER, D3DTEXF_POINT)}},
+    // Particles, and those that bend the finished picture. Their colours come multiplied by their alpha.
+    {Way::bySide, {state(D3DRS_CULLMODE, D3DCULL_NONE), stateThen(D3DRS_SRCBLEND, D3DBLEND_ONE, D3DBLEND_SRCALPHA)}},
+    {Way::bySide, {state(D3DRS_CULLMODE, D3DCULL_NONE)}},
 };
 // clang-format on
 static_assert(std::size(groups) == static_cast<size_t>(StateGroup::count));

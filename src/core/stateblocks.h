@@ -37,6 +37,8 @@ enum class StateGroup : uint8_t {
     stencilMaskedEnd,
     skyBox,
     softShadowsBlur,
+    particles,
+    bendingParticles,
     count
 };
 

@@ -1,24 +1,10 @@
 #pragma once
 
-#include "effects/scenepassqueue.h"
-#include "particles/particlesimulation.h"
+#include "particles/particlerenderer.h"
 
 #include <vector>
 
 namespace renderer {
-
-// Draws the particles of one state in one pass: it has their buffers.
-class CPSysEmmiterRenderer {
-public:
-    virtual ~CPSysEmmiterRenderer() = default;
-
-    // Fills the buffers where that is due. False when there is nothing to draw.
-    virtual bool prepare() = 0;
-    // Of sorted ones, the number is that of `CSortedRenderList::addSortedChunk`.
-    virtual std::optional<uint32_t> addSorted(IRenderChunkView& chunk, CSortedRenderList& list) = 0;
-    virtual void draw(IMaterialRenderChunkView& chunk, CViewRenderInfo& view, CSortedRenderList& list,
-                      std::optional<uint32_t> sortedChunk) = 0;
-};
 
 // An emitter as it runs: what its description says, made ready. Many places share it; each has a state and renderers.
 class CPSysEmmiterData {
