@@ -1,0 +1,233 @@
+#include "particles/geometryparticles.h"
+
+#include "lighting/gridfile.h"
+#include "particles/particlesimulation.h"
+#include "scene/scenekit.h"
+
+using namespace renderer;
+
+namespace {
+
+// Particles that stay where they are born: at the origin of their emitter, one each second.
+struct Still : CPSBEmmiterSimple {
+    Still() {
+        setPeriod("1000");
+        setLifetime("100000");
+        setSpeed("0 0 0");
+        setLocalSpace(true);
+    }
+};
+
+// An emitter whose particles can be lit, but have no shader.
+struct TestEmitter : CPSysEmmiterData {
+    explicit TestEmitter(const CPSBEmmiterSimple& description, bool isLit = true)
+        : isLit(isLit), simulation(createSimulation(description, isLit)) {}
+
+    const std::u16string& name() const override { return name_; }
+    CMatrix placement() const override { return place; }
+    uint32_t startupTime() const override { return startup; }
+    int32_t findParameter(const std::string& name) const override { return entries().find(name); }
+    std::optional<Parameter> parameter(int32_t index) const override {
+        if (index < 0 || static_cast<size_t>(index) >= entries().size()) return std::nullopt;
+        return Parameter{entries()[index].type, entries()[index].index};
+    }
+    std::unique_ptr<CParticlesStateBase> createState() const override { return simulation->createState(); }
+    std::unique_ptr<CPSysEmmiterRenderer> createRenderer(CParticlesStateBase&) const override { return nullptr; }
+    std::unique_ptr<CPSysEmmiterRenderer> createRBufferRenderer(CParticlesStateBase&) const override { return nullptr; }
+    void update(CParticlesStateBase& state, uint32_t microseconds) const override {
+        simulation->update(state, microseconds);
+    }
+    void restart(CParticlesStateBase& state) const override { simulation->restart(state); }
+    std::optional<CAabb3D> getBounds(CParticlesStateBase& state) const override { return state.getBounds(0.5f); }
+    std::optional<CAabb3D> getLightingBounds(CParticlesStateBase& state) const override {
+        return isLit ? state.getBounds(0) : std::nullopt;
+    }
+    void getLightingPoints(CParticlesStateBase& state, std::vector<CVector3>& points) const override {
+        points.clear();
+        for (uint32_t i = 0; isLit && i < state.count(); ++i) points.push_back(state.worldPosition(i));
+    }
+    void setLighting(CParticlesStateBase&, std::span<const ColorRGB> colors) const override {
+        light.assign(colors.begin(), colors.end());
+    }
+    IParticlesCustomShapes* getCustomShapes(CParticlesStateBase& state) const override {
+        return state.getCustomShapes();
+    }
+    IParticlesSpline* getSpline(CParticlesStateBase& state) const override { return state.getSpline(); }
+    void validate(engine::IValidator*, IUsageCollector*) const override {}
+
+    const NamedEntries<ParameterTable::Entry>& entries() const {
+        return simulation->program().emitterParameters().entries;
+    }
+
+    bool isLit;
+    std::unique_ptr<const ParticleSimulation> simulation;
+    CMatrix place;
+    uint32_t startup = 0;
+    mutable std::vector<ColorRGB> light;  // of the particles, as it came last
+
+private:
+    std::u16string name_;
+};
+
+struct TestSystem final : IParticleSystemData {
+    explicit TestSystem(bool& isReleased) : isReleased(isReleased) {}
+    void* query(uint32_t) override { return nullptr; }
+    void release() override {
+        isReleased = true;
+        delete this;
+    }
+
+    bool& isReleased;
+};
+
+CMatrix at(const CVector3& place) {
+    CMatrix matrix;
+    matrix.rows[3] = place;
+    return matrix;
+}
+
+class ParticleGeometry : public testing::Test {
+protected:
+    TestEmitter& addEmitter(const CPSBEmmiterSimple& description, bool isLit = true) {
+        emitters.push_back(std::make_unique<TestEmitter>(description, isLit));
+        return static_cast<TestEmitter&>(*emitters.back());
+    }
+    CGeometryParticles& show() {
+        auto* const geometry = new CGeometryParticles(ReleasePtr<IParticleSystemData>(new TestSystem(isReleased)),
+                                                      emitters, 0);  // ends with the scene
+        kit.scene->addGeometry(static_cast<IGeometry*>(geometry), IScene::normal);
+        return *geometry;
+    }
+    template <typename Light>
+    Light* add(Light* light) {
+        kit.scene->addLight(light);
+        return light;
+    }
+    void setGrid(const GridFile& file) {
+        const std::string bytes = file.bytes();
+        CMemoryReadStream stream(bytes);
+        kit.scene->setLightingGrid(new CLightingGrid(stream));
+    }
+    void expectLight(const TestEmitter& emitter, const ColorRGB& color) {
+        kit.render();
+        ASSERT_FALSE(emitter.light.empty());
+        const ColorRGB light = emitter.light.front(), difference = light - color;
+        EXPECT_LT(std::abs(difference.r) + std::abs(difference.g) + std::abs(difference.b), 1e-4f)
+            << light.r << " " << light.g << " " << light.b;
+    }
+
+    std::vector<std::unique_ptr<CPSysEmmiterData>> emitters;
+    bool isReleased = false;
+    SceneKit kit;
+};
+
+}  // namespace
+
+// See GridFile: the middle of its first cell is at (11, 0.5, -2), the next one along x at 13.
+TEST_F(ParticleGeometry, TakesTheLightOfItsPlace) {
+    const TestEmitter& emitter = addEmitter(Still());
+    CGeometryParticles& geometry = show();
+    geometry.advance(0);
+    geometry.setWorldMatrix(at({11, 0.5f, -2}));
+    SceneKit::aim(*kit.createView().getCamera(), {13, 0.5f, -10}, {0, 0, 1});
+    kit.scene->setAmbientColor({0, 0, 0.125f});
+    expectLight(emitter, {0, 0, 0.125f});
+
+    const GridFile file;
+    setGrid(file);
+    expectLight(emitter, {1, 0, 0.125f});
+    geometry.setWorldMatrix(at({12, 0.5f, -2}));
+    expectLight(emitter, {0.5f, 0.25f, 0.125f});
+    geometry.setWorldMatrix(at({17, 0.5f, -2}));
+    expectLight(emitter, {0, 0.5f, 0.125f});
+    geometry.setWorldMatrix(at({1, 0.5f, -2}));  // outside: as at the border
+    SceneKit::aim(*kit.view->getCamera(), {5, 0.5f, -20}, {0, 0, 1});
+    expectLight(emitter, {1, 0, 0.125f});
+
+    // Lights that the grid knows, and what has bounced: each as bright as its channel.
+    ILightDirectional* const sun = add(kit.scenes.createLightDirectional({0, -1, 0}, {0, 1, 0}, 70));
+    expectLight(emitter, {1, 1, 0.125f});
+    add(kit.scenes.createLightGeneric(0))->setLightIndex(file.channel);
+    expectLight(emitter, {3, 1, 0.125f});
+    kit.scene->setChannelColor(file.channel, {0.5f, 1, 1});
+    kit.scene->setChannelColor(0, {1, 0.25f, 1});
+    expectLight(emitter, {2, 0.25f, 0.125f});
+    sun->release();
+    expectLight(emitter, {2, 0, 0.125f});
+
+    ILightDynamicPoint* const lamp = add(kit.scenes.createLightDynamicPoint({1, 0.5f, -2}, {0, 1, 0}, 2, 0));
+    expectLight(emitter, {2, 1, 0.125f});
+    lamp->release();
+    kit.scene->setLightingGrid(nullptr);
+    expectLight(emitter, {0, 0, 0.125f});
+}
+
+TEST_F(ParticleGeometry, StandsInTheSceneWhileItHasParticles) {
+    TestEmitter& emitter = addEmitter(Still(), false);
+    emitter.startup = 4'294'968;  // its microseconds need more than 32 bits
+    emitter.place = at({0, 0, 3});
+    CGeometryParticles& geometry = show();
+    kit.render();
+    EXPECT_TRUE(kit.scene->entities().empty());
+    EXPECT_TRUE(geometry.isFinished());
+
+    geometry.advanceByDescriptionTime();
+    EXPECT_EQ(geometry.getParticleCount(), 100u);
+    geometry.setWorldMatrix(at({2, 0, 0}));
+    kit.render();
+    ASSERT_EQ(kit.scene->entities().size(), 1u);
+    EXPECT_EQ(kit.scene->entities()[0]->box().center, (CVector3{2, 0, 3}));
+    geometry.getEmitter(0)->setMatrix(at({0, 1, 0}));
+    kit.render();
+    EXPECT_EQ(kit.scene->entities()[0]->box().center, (CVector3{2, 1, 0}));
+    EXPECT_TRUE(emitter.light.empty());
+
+    geometry.getEmitter(0)->setVisible(false);
+    EXPECT_EQ(geometry.getVisibleParticleCount(), 0u);
+    kit.scene->removeGeometry(static_cast<IGeometry*>(&geometry));
+    EXPECT_TRUE(kit.scene->entities().empty());
+    EXPECT_FALSE(isReleased);
+    geometry.release();
+    EXPECT_TRUE(isReleased);
+}
+
+TEST_F(ParticleGeometry, AdvancesWhatIsActive) {
+    addEmitter(Still());
+    addEmitter(Still());
+    CGeometryParticles& geometry = show();
+    geometry.getEmitter(0)->setActive(false);
+    geometry.advance(2'500'000);
+    EXPECT_EQ(geometry.getParticleCount(), 3u);
+    EXPECT_TRUE(geometry.advanceEmitter(0, 500'000));
+    EXPECT_EQ(geometry.getParticleCount(), 4u);
+    EXPECT_FALSE(geometry.advanceEmitter(2, 500'000));
+}
+
+TEST_F(ParticleGeometry, HasTheParametersOfItsEmitters) {
+    Still description;
+    description.getParameters()->add("heat", ParticleValueType::number);
+    description.getParameters()->setValue(0, "2");
+    description.getParameters()->add("wind", ParticleValueType::vector3);
+    description.getParameters()->setValue(1, "1 2 3");
+    addEmitter(description);
+    IGeomParticlesEmmiter& emitter = *show().getEmitter(0);
+    const int32_t heat = emitter.findParameter("heat", false), wind = emitter.findParameter("wind", true);
+    EXPECT_EQ(emitter.findParameter("heat", true), -1);
+    EXPECT_EQ(emitter.findParameter("rain", false), -1);
+
+    float number = 0;
+    CVector3 vector;
+    EXPECT_TRUE(emitter.getFloat(heat, &number));
+    EXPECT_EQ(number, 2);
+    EXPECT_TRUE(emitter.setFloat(heat, 5));
+    EXPECT_TRUE(emitter.setVector(wind, {4, 5, 6}));
+    for (const int32_t index : {-1, wind, 2}) {
+        EXPECT_FALSE(emitter.setFloat(index, 7));
+        EXPECT_FALSE(emitter.getFloat(index, &number));
+    }
+    EXPECT_FALSE(emitter.setVector(heat, {7, 7, 7}));
+    EXPECT_TRUE(emitter.getFloat(heat, &number));
+    EXPECT_TRUE(emitter.getVector(wind, &vector));
+    EXPECT_EQ(number, 5);
+    EXPECT_EQ(vector, (CVector3{4, 5, 6}));
+}
