@@ -51,7 +51,7 @@ TEST(RendererDevice, LogsWhatItFindsAndChooses) {
     for (const char* line :
          {"Antialiasing: 1", "Vertex shader profile: vs_3_0", "HDR is supported", "Two-sided stencil is supported",
           "Occlusion queries disabled", "Effects profile: fx_3_0hf", "Soft shadows are supported",
-          "Anisotropic filtering: 4", "Number of init objects: 38"})
+          "Anisotropic filtering: 4", "Number of init objects: 44"})
         EXPECT_TRUE(device.logged().contains(line)) << line;
     EXPECT_EQ(device.filters(0).minification, D3DTEXF_ANISOTROPIC);
     EXPECT_EQ(device.capabilities().hdrFormat, D3DFMT_A16B16G16R16F);

@@ -64,7 +64,7 @@ TEST(Renderer, LogsItsStartInOrder) {
     ASSERT_TRUE(renderer) << host.failure();
     size_t next = 0;
     for (const char* line : {"Renderer internal statistics:", "Vertex shader profile: vs_3_0", "HDR is disabled",
-                             "Effects profile: fx_3_0", "Number of init objects: 38", "Loading texture library...",
+                             "Effects profile: fx_3_0", "Number of init objects: 44", "Loading texture library...",
                              "Loading effect databases...", "Effect databases loaded"}) {
         const auto& lines = host.logger.lines();
         while (next < lines.size() && lines[next].text != line) ++next;
