@@ -136,11 +136,10 @@ ILightFake* CRenderer::createLightFake(const CVector3& position, const ColorRGB&
 
 // Particles
 
-constexpr const char* particles = "particle systems are";
-IParticleSystemBuilder* CRenderer::createParticleSystemBuilder() { return absent(core_, particles); }
-IParticleSystemBuilder* CRenderer::loadParticleSystem(const WChar*, IErrorSink* sink) { return absent(core_, particles, sink); }
-IGeometryParticles* CRenderer::createGeometryParticles(IParticleSystemData*, uint32_t) { return absent(core_, particles); }
-IGeometryParticles* CRenderer::createGeometryParticlesEx(const WChar*, uint32_t, IErrorSink* sink) { return absent(core_, particles, sink); }
+IParticleSystemBuilder* CRenderer::createParticleSystemBuilder() { return particles_.createParticleSystemBuilder(); }
+IParticleSystemBuilder* CRenderer::loadParticleSystem(const WChar* name, IErrorSink* sink) { return orReport(sink, [&] { return particles_.loadParticleSystem(name); }); }
+IGeometryParticles* CRenderer::createGeometryParticles(IParticleSystemData* data, uint32_t identifier) { return particles_.createGeometryParticles(*data, identifier); }
+IGeometryParticles* CRenderer::createGeometryParticlesEx(const WChar* name, uint32_t identifier, IErrorSink* sink) { return orReport(sink, [&] { return particles_.createGeometryParticlesEx(name, identifier); }); }
 
 // Geometry
 

@@ -4,6 +4,7 @@
 #include "geometry/geometry.h"
 #include "lighting/lighting.h"
 #include "overlay/overlay.h"
+#include "particles/particles.h"
 #include "scene/scenes.h"
 #include "textures/textures.h"
 
@@ -155,6 +156,7 @@ private:
     Lighting lighting_;
     Effects effects_{core_, shaders_, textures_};
     Scenes scenes_{effects_};
+    Particles particles_{scenes_};
     Geometry geometry_{scenes_};
 };
 

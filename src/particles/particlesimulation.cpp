@@ -317,12 +317,10 @@ private:
 
 }  // namespace
 
-std::unique_ptr<const ParticleSimulation> createSimulation(const CPSBEmmiterSimple& description, bool isLit) {
-    return std::make_unique<FlyingSimulation>(description, isLit);
-}
-
-std::unique_ptr<const ParticleSimulation> createSimulation(const CPSBEmmiterTrajectory& description, bool isLit) {
-    return std::make_unique<TravellingSimulation>(description, isLit);
+std::unique_ptr<const ParticleSimulation> createSimulation(const CPSBEmmiterImpl& description, bool isLit) {
+    if (const auto* flying = dynamic_cast<const CPSBEmmiterSimple*>(&description))
+        return std::make_unique<FlyingSimulation>(*flying, isLit);
+    return std::make_unique<TravellingSimulation>(dynamic_cast<const CPSBEmmiterTrajectory&>(description), isLit);
 }
 
 }  // namespace renderer

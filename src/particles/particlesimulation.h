@@ -26,8 +26,7 @@ protected:
     const ParticleProgram program_;
 };
 
-// Throw ParticleError with the text that cannot be understood. Lit particles have room for the colour of their light.
-std::unique_ptr<const ParticleSimulation> createSimulation(const CPSBEmmiterSimple& description, bool isLit);
-std::unique_ptr<const ParticleSimulation> createSimulation(const CPSBEmmiterTrajectory& description, bool isLit);
+// Throws ParticleError with the text that cannot be understood. Lit particles have room for the colour of their light.
+std::unique_ptr<const ParticleSimulation> createSimulation(const CPSBEmmiterImpl& description, bool isLit);
 
 }  // namespace renderer

@@ -2,6 +2,7 @@
 
 #include "particles/particlepaths.h"
 #include "particles/particleprogram.h"
+#include "textures/texturebase.h"
 
 namespace renderer {
 
@@ -60,6 +61,7 @@ public:
     void setValuesChanged();  // those of the emitter: shaders get them anew
 
     IParticleCollider* collider = nullptr;   // the geometry's, may be null
+    std::vector<TextureSourcePtr> textures;  // of the emitter's list, with clocks of their own
     std::vector<float> emitterValues;        // the host may change them
     uint32_t untilBirth = 0;                 // microseconds until the next particle
     bool verticesPending[2] = {true, true};  // of the normal and of the R-buffer pass

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "particles/emitterdata.h"
+#include "particles/particlesystembuilder.h"
 
 namespace renderer {
 
@@ -10,7 +11,7 @@ class Particles;
 class CParticleSystemData final : public IParticleSystemData {
 public:
     // The emitters, made one after the other. Throws ParticleError with the name of the one that failed.
-    CParticleSystemData(Particles& particles, IParticleSystemBuilder& description, bool privateShaders);
+    CParticleSystemData(Particles& particles, const EmitterDescriptions& descriptions, bool privateShaders);
 
     std::span<const std::unique_ptr<CPSysEmmiterData>> emitters() const { return emitters_; }
     void addReference() { ++references_; }
