@@ -1,0 +1,64 @@
+#include "detailed/plantshaders.h"
+
+#include "effects/fogproviders.h"
+#include "shaders/cachekeys.h"
+#include "shaders/shaders.h"
+#include "testrooms.h"
+
+using namespace renderer;
+
+namespace {
+
+constexpr PlantShaderKind swayingInFog = {FogType::linear, 0, 1, true};
+
+// Where the cache has the pair of a pass.
+std::string keyOf(const TestRooms& rooms, PlantPass pass) {
+    CEffectIDB key(rooms.core.getProfile(), true);
+    key.addCode(static_cast<uint8_t>(FogType::linear));
+    key.addCode(0);
+    key.addCode(1);
+    key.appendFlag(pass == PlantPass::alpha);
+    return std::string(key.text());
+}
+
+constexpr uint32_t cacheKind = 10;
+
+}  // namespace
+
+TEST(PlantShaders, CompileInEveryFog) {
+    TestRooms rooms;
+    rooms.openCaches();
+    for (uint8_t fog = 0; fog < 5; ++fog) {
+        for (const bool sways : {false, true}) {
+            for (const PlantPass pass : {PlantPass::colors, PlantPass::alpha}) {
+                const PlantShaderKind kind = {static_cast<FogType>(fog), 1, sways, sways};
+                const PlantShaders shaders = getPlantShaders(rooms.effects, kind, pass);
+                EXPECT_TRUE(shaders.vertexShader && shaders.pixelShader) << int{fog} << sways;
+            }
+        }
+    }
+}
+
+TEST(PlantShaders, ComeFromTheCacheUnlessItIsDamaged) {
+    TestRooms rooms;
+    rooms.openCaches();
+    const PlantShaders colors = getPlantShaders(rooms.effects, swayingInFog, PlantPass::colors);
+    const PlantShaders alpha = getPlantShaders(rooms.effects, swayingInFog, PlantPass::alpha);
+    EXPECT_NE(colors.pixelShader, alpha.pixelShader);
+
+    CDBCustom& cache = rooms.shaders.customCache();
+    const std::string key = keyOf(rooms, PlantPass::colors);
+    ASSERT_TRUE(cache.find(cacheKind, key));
+    const std::string record = *cache.find(cacheKind, key);
+    // What stands there is taken, whatever it is: nothing is compiled.
+    cache.replaceEntry(cacheKind, key, *cache.find(cacheKind, keyOf(rooms, PlantPass::alpha)));
+    EXPECT_EQ(getPlantShaders(rooms.effects, swayingInFog, PlantPass::colors).pixelShader, alpha.pixelShader);
+
+    const std::string damaged[] = {"", record.substr(0, 7), "\7" + record.substr(1),
+                                   record.substr(0, 2) + "\xff\xff\xff\x7f" + record.substr(6)};
+    for (const std::string& bad : damaged) {
+        cache.replaceEntry(cacheKind, key, bad);
+        EXPECT_EQ(getPlantShaders(rooms.effects, swayingInFog, PlantPass::colors).program, colors.program);
+        EXPECT_EQ(*cache.find(cacheKind, key), record);
+    }
+}
