@@ -1,5 +1,6 @@
 #pragma once
 
+#include "detailed/detailed.h"
 #include "effects/effects.h"
 #include "foundation/text.h"
 #include "foundation/xmlparser.h"
@@ -66,6 +67,7 @@ struct TestRooms {
     renderer::Effects effects{core, shaders, textures};
     renderer::Scenes scenes{effects};
     renderer::Geometry geometry{scenes};
+    renderer::Detailed detailed{geometry};
 
 private:
     static TestFolderHost::Files filesOf(const Settings& settings) {

@@ -266,7 +266,9 @@ void CPlants<Transformer, Animator>::buildBuffers(uint32_t index) {
     Core& core = geometry_.scenes().core();
     const std::vector<TexturedMesh::Vertex>& shape = type.prefab->mesh().vertices;
     const uint64_t vertexCount = uint64_t{shape.size()} * type.plantCount();
-    if (vertexCount * sizeof(PlantVertex) > std::numeric_limits<uint32_t>::max()) {
+    const uint64_t indexCount = uint64_t{type.prefab->mesh().faces.size()} * 3 * type.plantCount();
+    if (std::max(vertexCount * sizeof(PlantVertex), indexCount * sizeof(uint32_t)) >
+        std::numeric_limits<uint32_t>::max()) {
         core.log("A meadow has too many plants of the prefab \"" + wideToLatin1(type.prefab->name()) + "\"",
                  LogLevel::error);
         return;

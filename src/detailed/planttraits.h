@@ -54,10 +54,15 @@ struct CDOLoopAnimator {
     static constexpr uint8_t code = 1;
 
     float amplitude = std::numbers::pi_v<float> / 180;
-    float speed = 0.5f;      // times a second
-    float shownPhase = 0;    // what is drawn, 0 to 1
-    float runningPhase = 0;  // what it would be now
-    uint32_t countdown = 0;  // microseconds until that is shown
+    float speed = 0.5f;                // times a second
+    float runningPhase = drawPhase();  // where it is now, 0 to 1. Meadows begin at different moments
+    float shownPhase = runningPhase;   // what is drawn
+    uint32_t countdown = 0;            // microseconds until that is brought up to date
+
+    static float drawPhase() {
+        RandomGenerator random;
+        return randomUnitFloat(random);
+    }
 
     // Plants are written anew for each step, so there are no more than some 30 a second. True when there was one.
     bool advance(uint32_t microseconds) {

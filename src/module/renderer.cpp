@@ -166,11 +166,10 @@ ICompositeGeometry* CRenderer::createCompositeGeometryEx(uint32_t identifier) { 
 
 // Detailed objects
 
-constexpr const char* detailedObjects = "detailed objects are";
-IGeometryDetailedObjectStatic* CRenderer::createDetailedObjectStatic(bool, IReadStream*, IErrorSink* sink, IGeneric**) { return absent(core_, detailedObjects, sink); }
-IGeometryDetailedObjectStatic* CRenderer::loadDetailedObjectStatic(IReadStream*, IXmlReaderNode*, uint32_t, bool*, IErrorSink* sink, IGeneric**) { return absent(core_, detailedObjects, sink); }
-IGeometryDetailedObjectAnim* CRenderer::createDetailedObjectAnim(bool, IReadStream*, IErrorSink* sink, IGeneric**) { return absent(core_, detailedObjects, sink); }
-IGeometryDetailedObjectAnim* CRenderer::loadDetailedObjectAnim(IReadStream*, IXmlReaderNode*, uint32_t, bool*, IErrorSink* sink, IGeneric**) { return absent(core_, detailedObjects, sink); }
+IGeometryDetailedObjectStatic* CRenderer::createDetailedObjectStatic(bool bent, IReadStream* source, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return detailed_.createDetailedObjectStatic(bent, *source, importData); }); }
+IGeometryDetailedObjectStatic* CRenderer::loadDetailedObjectStatic(IReadStream* stream, IXmlReaderNode* description, uint32_t identifier, bool* prefabsChanged, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return detailed_.loadDetailedObjectStatic(*stream, *description, identifier, prefabsChanged, importData); }); }
+IGeometryDetailedObjectAnim* CRenderer::createDetailedObjectAnim(bool bent, IReadStream* source, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return detailed_.createDetailedObjectAnim(bent, *source, importData); }); }
+IGeometryDetailedObjectAnim* CRenderer::loadDetailedObjectAnim(IReadStream* stream, IXmlReaderNode* description, uint32_t identifier, bool* prefabsChanged, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return detailed_.loadDetailedObjectAnim(*stream, *description, identifier, prefabsChanged, importData); }); }
 
 // clang-format on
 

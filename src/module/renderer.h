@@ -1,5 +1,6 @@
 #pragma once
 
+#include "detailed/detailed.h"
 #include "effects/effects.h"
 #include "geometry/geometry.h"
 #include "lighting/lighting.h"
@@ -158,6 +159,7 @@ private:
     Scenes scenes_{effects_};
     Particles particles_{scenes_};
     Geometry geometry_{scenes_};
+    Detailed detailed_{geometry_};
 };
 
 }  // namespace renderer

@@ -149,6 +149,7 @@ TEST(Meadow, GivesEachPlantVerticesAndColorsOfItsOwn) {
     CPlants<CDOTransformerBent, CDOLoopAnimator> plants(kit.geometry, reader, &prefabsChanged, nullptr);
     EXPECT_TRUE(prefabsChanged);
     plants.animator().amplitude = 1;
+    plants.animator().shownPhase = 0;
     plants.buildBuffers();
     plants.updateColors(1 << 3);
     plants.refreshColors();
