@@ -108,3 +108,59 @@ TEST(MeadowPicture, IsTheSameAfterSaving) {
         EXPECT_EQ(kit.sink.lastText(), error);
     }
 }
+
+TEST(MeadowPicture, DrawsOnlyWhatIsInSight) {
+    PictureKit kit;
+    const WText all = paintPicture(kit.core, 40, [](UINT, UINT) { return 0xFFFFFFFF; });
+    ASSERT_TRUE(kit.meadow->generatePlants(all.c_str(), &kit.sink, kit.importData.get()));
+    kit.meadow->setPlantTypePrefab(0, u"wall", kit.importData.get());
+    kit.scene->addGeometry(kit.meadow.get(), IScene::normal);
+    const auto countTriangles = [&](const CVector3& eye, const CVector3& forward) {
+        SceneKit::aim(*kit.view->getCamera(), eye, forward);
+        SCENE_RENDER_STAT statistics = {};
+        kit.render({.statistics = &statistics});
+        return statistics.triangles;
+    };
+    const uint32_t total = 2 * kit.meadow->getPlantCount(0);
+    EXPECT_GE(total, 3200u);
+    EXPECT_EQ(countTriangles({0, 3, -40}, {0, 0, 1}), total);
+    const uint32_t beside = countTriangles({3, 3, 2}, {1, 0, 0});
+    EXPECT_GT(beside, 0u);
+    EXPECT_LT(beside, total / 2);
+    EXPECT_EQ(countTriangles({0, 3, -40}, {0, 0, -1}), 0u);
+    EXPECT_EQ(countTriangles({0, 3, -40}, {0, 0, 1}), total);
+}
+
+TEST(Meadow, AnswersOnlyForItsOwnImportData) {
+    PictureKit kit(TestRooms::recording);
+    IGeneric* const own = kit.importData.get();
+    host::UsageCollector usage;
+    host::Validator validator(u"Hill ");
+    kit.meadow->validate(&validator, &usage, own);
+    EXPECT_EQ(usage.prefabs, std::vector<WText>{u"wall"});
+    ASSERT_EQ(usage.textures.size(), 1u);
+    EXPECT_EQ(usage.textures[0].user, u"Hill Plant");
+    EXPECT_FLOAT_EQ(usage.textures[0].weight, 4.0f * static_cast<float>(kit.meadow->getPlantCount(0)));
+    kit.meadow->setPlantTypePrefab(0, u"", own);
+    kit.meadow->validate(&validator, &usage, own);
+    ASSERT_EQ(validator.reports.size(), 1u);
+    EXPECT_EQ(validator.reports[0].detail, u"Color: 18, 52, 86");
+
+    float distance = 0;
+    const CRay3D down = {{2, 10, 4}, {0, -2, 0}};
+    EXPECT_TRUE(kit.meadow->intersectRay(down, false, own, &distance));
+    EXPECT_FLOAT_EQ(distance, 4) << "in lengths of the direction";
+
+    const std::string roof = describeRoof();
+    CMemoryReadStream source(roof);
+    IGeneric* data = nullptr;
+    const ReleasePtr<IGeometryDetailedObjectStatic> other(
+        kit.detailed.createDetailedObjectStatic(false, source, &data));
+    const ReleasePtr<IGeneric> foreign(data);
+    EXPECT_FALSE(kit.meadow->intersectRayAny(down, false, foreign.get()));
+    EXPECT_TRUE(other->intersectRayAny(down, false, foreign.get()));
+    EXPECT_EQ(kit.meadow->getPlantTypeColor(0, foreign.get()), 0u);
+    CMemoryWriteStream stream;
+    host::XmlWriter description(u"Geometry");
+    EXPECT_FALSE(kit.meadow->save(&stream, description.root(), &kit.sink, foreign.get()));
+}
