@@ -21,6 +21,7 @@ struct SceneEntry {
 constexpr SceneEntry scenes[] = {
     {"testcard", createTestCard}, {"shapes", createShapes}, {"composer", createComposer},
     {"textures", createTextures}, {"world", createWorld},   {"materials", createMaterials},
+    {"geometry", createGeometry},
 };
 
 constexpr uint32_t width = 1280;

@@ -28,3 +28,4 @@ std::unique_ptr<Scene> createTextures(const Display& display);
 std::unique_ptr<Scene> createComposer(const Display& display);
 std::unique_ptr<Scene> createWorld(const Display& display);
 std::unique_ptr<Scene> createMaterials(const Display& display);
+std::unique_ptr<Scene> createGeometry(const Display& display);

@@ -1,0 +1,128 @@
+#include "hostedscene.h"
+
+#include "foundation/math.h"
+#include "foundation/streams.h"
+#include "host/camera.h"
+#include "norvane/geometry.h"
+#include "norvane/lights.h"
+#include "norvane/scene.h"
+#include "norvane/textures.h"
+
+#include <cmath>
+#include <fstream>
+#include <iterator>
+#include <stdexcept>
+#include <string>
+
+// Two rooms under the open sky with a door between them, and crates, all from the mesh descriptions in data/mesh.
+
+namespace {
+
+using namespace renderer;
+
+constexpr const WChar* skyTextures[] = {u"skybox_south", u"skybox_north", u"skybox_west",
+                                        u"skybox_east",  u"skybox_up",    u"skybox_down"};
+
+struct Crate {
+    CVector3 place;
+    float turn;
+};
+constexpr Crate crates[] = {{{-2.6f, 0, 4.6f}, 0.2f},
+                            {{-1.4f, 0, 5.1f}, -0.1f},
+                            {{-2.1f, 1, 4.8f}, 0.5f},
+                            {{2.7f, 0, 3.4f}, 0.7f},
+                            {{0.5f, 0, 10.2f}, 0.3f}};
+
+std::string readMesh(const char* name) {
+    std::ifstream file(std::string(SAMPLE_DATA "/mesh/") + name + ".xml", std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+class Geometries final : public HostedScene {
+public:
+    explicit Geometries(const Display& display);
+
+    void draw(double seconds, double frameTime) override;
+
+private:
+    void addScenery(const char* mesh);
+    void importCrate();
+    void addCrates();
+
+    ReleasePtr<IScene> scene_ = host::owned(renderer_->createScene());  // owns what is in it
+    ReleasePtr<ISceneView> view_ = host::owned(scene_->createView(renderer_->getPrimarySurface(), nullptr, nullptr));
+    ILightDynamicPoint* lamp_ = renderer_->createLightDynamicPoint({}, {0.9f, 0.55f, 0.25f}, 7, 0);
+    host::Camera camera_{1};
+    ReleasePtr<IFont> title_ = createFont(40, true), label_ = createFont(18, false);
+};
+
+Geometries::Geometries(const Display& display) : HostedScene(display) {
+    if (!view_) throw std::runtime_error("The scene has no view");
+    for (uint32_t face = 0; face < std::size(skyTextures); ++face)
+        scene_->setSkyBoxTexture(face, renderer_->getTextureLibrary()->findTextureID(skyTextures[face]));
+    view_->setShadowMode(ShadowMode::soft);
+    scene_->setAmbientColor({0.32f, 0.34f, 0.40f});
+    scene_->addLight(renderer_->createLightDynamicDir(normalizeVector3({0.5f, -0.8f, 0.5f}), {0.8f, 0.75f, 0.65f}, 0));
+    scene_->addLight(lamp_);
+
+    addScenery("walls");
+    addScenery("floor");
+    importCrate();
+    addCrates();
+}
+
+void Geometries::addScenery(const char* mesh) {
+    const std::string description = readMesh(mesh);
+    CMemoryReadStream source(description);
+    IGeometryStatic* const geometry = renderer_->createGeometryStatic(&source, nullptr, nullptr, nullptr);
+    if (!geometry) throw std::runtime_error(std::string("Can't import the mesh ") + mesh);
+    scene_->addGeometry(geometry);
+}
+
+// As a game's tools do it, once: the game then has the prefab's file alone.
+void Geometries::importCrate() {
+    const std::string description = readMesh("crate");
+    CMemoryReadStream source(description);
+    CMemoryWriteStream prefab;
+    if (!renderer_->importPrefabRigid(&prefab, &source, nullptr, nullptr))
+        throw std::runtime_error("Can't import the crate");
+    const std::filesystem::path folder = USER_FOLDER "/prefab";
+    std::filesystem::create_directories(folder);
+    std::ofstream(folder / "crate", std::ios::binary) << prefab.bytes;
+}
+
+void Geometries::addCrates() {
+    for (const Crate& crate : crates) {
+        IGeometryRigid* const geometry = renderer_->createGeometryRigidEx(u"crate", nullptr, nullptr);
+        if (!geometry) throw std::runtime_error("Can't load the crate");
+        const float sine = std::sin(crate.turn), cosine = std::cos(crate.turn);
+        geometry->setWorldMatrix({{{cosine, 0, -sine}, {0, 1, 0}, {sine, 0, cosine}, crate.place}});
+        queryInterface<IShadowsParams>(geometry)->setCast(true);
+        scene_->addGeometry(geometry);
+    }
+}
+
+void Geometries::draw(double seconds, double frameTime) {
+    if (renderer_->isDeviceLost() && !renderer_->tryRestoreDevice()) return;
+    const auto time = static_cast<float>(seconds);
+    lamp_->setPosition({1.5f * std::sin(0.5f * time), 2, 8.5f});
+    camera_.lookAt({1.2f * std::sin(0.3f * time), 1.9f, -2.5f}, {0, 1.3f, 6});
+    CQuat rotation;
+    CVector3 translation;
+    camera_.getOrientation(&rotation, &translation);
+    view_->getCamera()->setOrientation(rotation, translation);
+    view_->getCamera()->setFov(0.9f);
+
+    renderer_->beginScene();
+    view_->render({});
+    title_->drawText(40, 30, u"Geometry", nullptr, {paper.r, paper.g, paper.b});
+    drawFrameTime(*label_, frameTime, static_cast<int32_t>(display_.width) - 40, 40);
+    renderer_->endScene();
+    renderer_->getPrimarySurface()->present(nullptr, 0);
+}
+
+}  // namespace
+
+std::unique_ptr<Scene> createGeometry(const Display& display) {
+    return std::make_unique<Geometries>(display);
+}
