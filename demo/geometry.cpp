@@ -14,7 +14,8 @@
 #include <stdexcept>
 #include <string>
 
-// Two rooms under the open sky with a door between them, and crates, all from the mesh descriptions in data/mesh.
+// Two rooms under the open sky with a door between them, crates, and a character that bends, all from the mesh
+// descriptions in data/mesh.
 
 namespace {
 
@@ -46,12 +47,15 @@ public:
 
 private:
     void addScenery(const char* mesh);
-    void importCrate();
+    void importPrefab(const char* name, bool hasBones);
     void addCrates();
+    void addDancer();
+    void bendDancer(float time);
 
     ReleasePtr<IScene> scene_ = host::owned(renderer_->createScene());  // owns what is in it
     ReleasePtr<ISceneView> view_ = host::owned(scene_->createView(renderer_->getPrimarySurface(), nullptr, nullptr));
     ILightDynamicPoint* lamp_ = renderer_->createLightDynamicPoint({}, {0.9f, 0.55f, 0.25f}, 7, 0);
+    IGeometryBAnim* dancer_ = nullptr;
     host::Camera camera_{1};
     ReleasePtr<IFont> title_ = createFont(40, true), label_ = createFont(18, false);
 };
@@ -62,13 +66,15 @@ Geometries::Geometries(const Display& display) : HostedScene(display) {
         scene_->setSkyBoxTexture(face, renderer_->getTextureLibrary()->findTextureID(skyTextures[face]));
     view_->setShadowMode(ShadowMode::soft);
     scene_->setAmbientColor({0.32f, 0.34f, 0.40f});
-    scene_->addLight(renderer_->createLightDynamicDir(normalizeVector3({0.5f, -0.8f, 0.5f}), {0.8f, 0.75f, 0.65f}, 0));
+    scene_->addLight(renderer_->createLightDynamicDir(normalizeVector3({0.7f, -0.8f, 0.2f}), {0.8f, 0.75f, 0.65f}, 0));
     scene_->addLight(lamp_);
 
     addScenery("walls");
     addScenery("floor");
-    importCrate();
+    importPrefab("crate", false);
     addCrates();
+    importPrefab("dancer", true);
+    addDancer();
 }
 
 void Geometries::addScenery(const char* mesh) {
@@ -80,15 +86,16 @@ void Geometries::addScenery(const char* mesh) {
 }
 
 // As a game's tools do it, once: the game then has the prefab's file alone.
-void Geometries::importCrate() {
-    const std::string description = readMesh("crate");
+void Geometries::importPrefab(const char* name, bool hasBones) {
+    const std::string description = readMesh(name);
     CMemoryReadStream source(description);
     CMemoryWriteStream prefab;
-    if (!renderer_->importPrefabRigid(&prefab, &source, nullptr, nullptr))
-        throw std::runtime_error("Can't import the crate");
+    const bool imported = hasBones ? renderer_->importPrefabBAnim(&prefab, &source, nullptr, nullptr)
+                                   : renderer_->importPrefabRigid(&prefab, &source, nullptr, nullptr);
+    if (!imported) throw std::runtime_error(std::string("Can't import the prefab ") + name);
     const std::filesystem::path folder = USER_FOLDER "/prefab";
     std::filesystem::create_directories(folder);
-    std::ofstream(folder / "crate", std::ios::binary) << prefab.bytes;
+    std::ofstream(folder / name, std::ios::binary) << prefab.bytes;
 }
 
 void Geometries::addCrates() {
@@ -102,9 +109,26 @@ void Geometries::addCrates() {
     }
 }
 
+// A character is always part of a composite, which has its place.
+void Geometries::addDancer() {
+    ICompositeGeometry* const composite = renderer_->createCompositeGeometryEx(0);
+    dancer_ = renderer_->createGeometryBAnim(composite, u"dancer", nullptr, nullptr);
+    if (!dancer_) throw std::runtime_error("Can't load the dancer");
+    composite->setWorldMatrix({{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1.3f, 0, 4}}});
+    scene_->addGeometry(composite);
+}
+
+// The head leans to the sides, around the middle of the body.
+void Geometries::bendDancer(float time) {
+    const float lean = 0.7f * std::sin(1.3f * time), sine = std::sin(lean), cosine = std::cos(lean);
+    dancer_->setBoneMatrix(dancer_->findBone("Head"),
+                           {{{cosine, sine, 0}, {-sine, cosine, 0}, {0, 0, 1}, {sine, 1 - cosine, 0}}});
+}
+
 void Geometries::draw(double seconds, double frameTime) {
     if (renderer_->isDeviceLost() && !renderer_->tryRestoreDevice()) return;
     const auto time = static_cast<float>(seconds);
+    bendDancer(time);
     lamp_->setPosition({1.5f * std::sin(0.5f * time), 2, 8.5f});
     camera_.lookAt({1.2f * std::sin(0.3f * time), 1.9f, -2.5f}, {0, 1.3f, 6});
     CQuat rotation;
