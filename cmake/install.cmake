@@ -7,6 +7,7 @@ set(module_folder ${CMAKE_INSTALL_LIBDIR}/norvane)
 set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/Norvane)
 
 install(TARGETS Norvane platform host LIBRARY DESTINATION ${module_folder})
+install(TARGETS Tarvix LIBRARY DESTINATION ${module_folder})  # belongs beside the host program, if it bakes light
 install(TARGETS Brenmoc RUNTIME DESTINATION ${module_folder}/Tools)  # belongs beside the host program
 # Tools find the module and each other beside themselves; people find the tools among their programs.
 install(TARGETS ${tools} RUNTIME DESTINATION ${module_folder})

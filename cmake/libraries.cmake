@@ -20,6 +20,8 @@ find_package(Boost REQUIRED COMPONENTS iostreams)
 find_package(Threads REQUIRED)
 find_library(MESHOPTIMIZER meshoptimizer REQUIRED)
 find_library(SQUISH squish REQUIRED)  # its pkg-config file names folders that are not there
+find_package(embree 3 REQUIRED)
+find_package(TBB REQUIRED)
 find_package(OpenMP REQUIRED)  # squish works with its threads
 
 set(platform_libraries PkgConfig::epoxy PkgConfig::egl PkgConfig::xcb PkgConfig::xcb_shm PkgConfig::xcb_randr
