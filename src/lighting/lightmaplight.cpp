@@ -1,0 +1,95 @@
+#include "lighting/lightmaplight.h"
+
+#include "foundation/math.h"
+
+namespace renderer {
+
+namespace {
+
+constexpr float sunDistance = 10000;
+constexpr float weakestLight = 1.0f / 85;  // nobody sees less
+
+float average(const ColorRGB& color) {
+    return (color.r + color.g + color.b) * 0.33333334f;
+}
+
+struct LitResult final : CTarvix::CIntersectionResult {
+    LitResult(ColorRGB& target, const ColorRGB& light) : target(target), light(light) {}
+    void finish(const CRay3D&, float opacity) override {
+        if (opacity < 1) target += light * (1 - opacity);
+        delete this;
+    }
+
+    ColorRGB& target;
+    ColorRGB light;
+};
+
+struct LitAllResult final : CTarvix::CIntersectionResult {
+    LitAllResult(TexelLighting& texel, size_t side, const CVector3& direction, const ColorRGB& light,
+                 CLightmapLight::ILitAllCallback* callback)
+        : texel(texel), side(side), direction(direction), light(light), callback(callback) {}
+    void finish(const CRay3D&, float opacity) override {
+        if (opacity < 1) add(light * (1 - opacity));
+        if (callback) callback->onRayDone();
+        delete this;
+    }
+    void add(const ColorRGB& arriving) {
+        const float towards = side == 0 ? -1.0f : 1.0f;
+        for (size_t i = 0; i < 3; ++i) {
+            texel.basisColors[side][i] += arriving * (towards * dot(direction, texel.basis[i]));
+        }
+        texel.allColor[side] += arriving;
+        texel.direction[side] -= direction * average(arriving);
+    }
+
+    TexelLighting& texel;
+    size_t side;  // 0 is the front
+    CVector3 direction;
+    ColorRGB light;
+    CLightmapLight::ILitAllCallback* callback;
+};
+
+}  // namespace
+
+void CLightmapLight::lit(ColorRGB& target, CTarvix& tarvix, const Receiver& receiver, const CVector3& faceNormal,
+                         const CVector3* shadingNormal) const {
+    const std::optional<Arrival> arrival = arriveAt(receiver.position);
+    if (!arrival || !(dot(faceNormal, arrival->direction) < 0)) return;
+    const float factor = shadingNormal ? -dot(*shadingNormal, arrival->direction) : 1;
+    tarvix.castShadow(new LitResult(target, arrival->color * factor), arrival->shadowRay, arrival->distance,
+                      receiver.object, receiver.face, arrival->mode);
+}
+
+bool CLightmapLight::litAll(TexelLighting& texel, CTarvix& tarvix, const Receiver& receiver, bool front, bool reverse,
+                            ILitAllCallback* callback) const {
+    const std::optional<Arrival> arrival = arriveAt(receiver.position);
+    if (!arrival) return false;
+    const bool inFront = dot(arrival->direction, texel.basis[2]) < 0;
+    if (!(inFront ? front : reverse)) return false;
+    tarvix.castShadow(new LitAllResult(texel, inFront ? 0 : 1, arrival->direction, arrival->color, callback),
+                      arrival->shadowRay, arrival->distance, receiver.object, receiver.face, arrival->mode);
+    return true;
+}
+
+std::optional<CLightmapLight::Arrival> CLightmapLightPoint::arriveAt(const CVector3& position) const {
+    const CVector3 way = position - position_;
+    const float distance = length(way);
+    if (!(distance > 0)) return {};
+    const ColorRGB& color = description().color;
+    const float excess = average(color) / weakestLight - 1;
+    if (!(excess > 0 && radius_ * std::sqrt(excess) > distance)) return {};
+    const CVector3 direction = way / distance;
+    const float relative = distance / radius_;
+    // The ray ends before the surface that it is meant for.
+    return Arrival{direction,
+                   color / (relative * relative + 1),
+                   {position_, direction},
+                   distance - 0.001f,
+                   tarvix::ITarvix::fromLight};
+}
+
+std::optional<CLightmapLight::Arrival> CLightmapLightDir::arriveAt(const CVector3& position) const {
+    return Arrival{direction_, description().color, {position, -direction_}, sunDistance, tarvix::ITarvix::fromSurface};
+}
+
+}  // namespace renderer

@@ -1,0 +1,65 @@
+#include "lighting/lightmaplight.h"
+
+#include "lighting/bakescene.h"
+
+#include <gtest/gtest.h>
+
+using renderer::CLightmapLight;
+
+namespace {
+
+constexpr CVector3 up = {0, 1, 0};
+
+float light(BakeScene& scene, const CLightmapLight& lamp, const CVector3& position, const CVector3& faceNormal = up,
+            const CVector3* shadingNormal = nullptr) {
+    ColorRGB color;
+    lamp.lit(color, scene.tarvix, {position}, faceNormal, shadingNormal);
+    scene.tarvix.flush();
+    return color.r;
+}
+
+}  // namespace
+
+TEST(LightmapLight, FadesWithTheDistanceAndEnds) {
+    BakeScene scene;
+    const renderer::CLightmapLightPoint lamp({.color = {1, 1, 1}}, {0, 10, 0}, 1);
+    EXPECT_FLOAT_EQ(light(scene, lamp, {0, 9, 0}), 0.5f);
+    EXPECT_FLOAT_EQ(light(scene, lamp, {0, 7, 0}), 0.1f);
+    EXPECT_GT(light(scene, lamp, {0, 0.9f, 0}), 0);
+    EXPECT_EQ(light(scene, lamp, {0, 0.8f, 0}), 0) << "farther than anybody sees it";
+    EXPECT_EQ(light(scene, lamp, {0, 10, 0}), 0) << "within the lamp";
+    EXPECT_EQ(light(scene, lamp, {0, 9, 0}, {0, -1, 0}), 0) << "from behind";
+    EXPECT_EQ(light(scene, lamp, {0, 9, 0}, {1, 0, 0}), 0) << "along the surface";
+}
+
+TEST(LightmapLight, PassesWhatIsNotOpaque) {
+    BakeScene scene;
+    scene.addPane(1, 0.3f);
+    scene.addPane(2, 0.3f);
+    const renderer::CLightmapLightDir sun({.color = {1, 1, 1}}, {0, -1, 0});
+    const renderer::CLightmapLightPoint lamp({.color = {2, 2, 2}}, {1, 4, 1}, 4);
+    const CVector3 leaning = {0.8f, 0.6f, 0}, away = {0.8f, -0.6f, 0};
+    EXPECT_FLOAT_EQ(light(scene, sun, {1, 0, 1}), 0.4f);
+    EXPECT_FLOAT_EQ(light(scene, lamp, {1, 0, 1}), 0.4f);
+    EXPECT_FLOAT_EQ(light(scene, sun, {1, 3, 1}, up, &leaning), 0.6f);
+    EXPECT_FLOAT_EQ(light(scene, sun, {1, 3, 1}, up, &away), -0.6f);
+    scene.addPane(2.5f);
+    EXPECT_EQ(light(scene, sun, {1, 0, 1}), 0);
+}
+
+TEST(LightmapLight, LightsTheSideWhereItArrives) {
+    BakeScene scene;
+    for (const size_t side : {0, 1}) {
+        const float height = side == 0 ? 1.0f : -1.0f;
+        const renderer::CLightmapLightDir sun({.color = {1, 0.5f, 0}}, {0, -height, 0});
+        renderer::TexelLighting texel = {};
+        texel.basis = {{{1, 0, 0}, {0, 0, 1}, up}};
+        EXPECT_FALSE(sun.litAll(texel, scene.tarvix, {}, side == 1, side == 0, nullptr)) << "nobody wants that side";
+        EXPECT_TRUE(sun.litAll(texel, scene.tarvix, {}, true, true, nullptr));
+        scene.tarvix.flush();
+        EXPECT_EQ(texel.basisColors[side][2], (ColorRGB{1, 0.5f, 0}));
+        EXPECT_EQ(texel.allColor[side], (ColorRGB{1, 0.5f, 0}));
+        EXPECT_FLOAT_EQ(texel.direction[side].y, height * 0.5f);
+        EXPECT_EQ(texel.allColor[1 - side], ColorRGB());
+    }
+}
