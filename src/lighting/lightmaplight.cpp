@@ -1,6 +1,7 @@
 #include "lighting/lightmaplight.h"
 
 #include "foundation/math.h"
+#include "lighting/photonmap.h"
 
 namespace renderer {
 
@@ -90,6 +91,16 @@ std::optional<CLightmapLight::Arrival> CLightmapLightPoint::arriveAt(const CVect
 
 std::optional<CLightmapLight::Arrival> CLightmapLightDir::arriveAt(const CVector3& position) const {
     return Arrival{direction_, description().color, {position, -direction_}, sunDistance, tarvix::ITarvix::fromSurface};
+}
+
+void CLightmapLightPoint::shootPhotons(CPhotonMap& map, uint32_t count, const CAabb3D&,
+                                       IProgressCallback* progress) const {
+    map.emitPointPhotons(*this, count, position_, radius_, progress);
+}
+
+void CLightmapLightDir::shootPhotons(CPhotonMap& map, uint32_t count, const CAabb3D& bounds,
+                                     IProgressCallback* progress) const {
+    map.emitDirectionalPhotons(*this, count, direction_, bounds, progress);
 }
 
 }  // namespace renderer

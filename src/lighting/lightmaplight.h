@@ -7,6 +7,8 @@
 
 namespace renderer {
 
+class CPhotonMap;
+
 // A light of a bake scene. It sends shadow rays to what it lights; the light arrives with the flush of the tracer.
 class CLightmapLight : public ILightmapLight {
 public:
@@ -40,6 +42,10 @@ public:
     bool litAll(TexelLighting& texel, CTarvix& tarvix, const Receiver& receiver, bool front, bool reverse,
                 ILitAllCallback* callback) const;
 
+    // Shoots `count` photons into a scene of that size.
+    virtual void shootPhotons(CPhotonMap& map, uint32_t count, const CAabb3D& bounds,
+                              IProgressCallback* progress) const = 0;
+
     // ILightmapLight
     void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
     void getName(ISafeString* name) override { name->assign(description_.name.c_str()); }
@@ -54,6 +60,7 @@ public:
     bool affectsLightmaps() const { return affectsLightmaps_; }
     bool affectsGrid() const { return affectsGrid_; }
     float bounceWeight() const { return bounceWeight_; }
+    const ILightmapObject::Masks& masks() const { return masks_; }
 
 protected:
     // How light gets to a point, if nothing is in its way.
@@ -78,6 +85,8 @@ class CLightmapLightPoint final : public CLightmapLight {
 public:
     CLightmapLightPoint(Description description, const CVector3& position, float radius)
         : CLightmapLight(std::move(description)), position_(position), radius_(radius) {}
+    void shootPhotons(CPhotonMap& map, uint32_t count, const CAabb3D& bounds,
+                      IProgressCallback* progress) const override;
 
 private:
     std::optional<Arrival> arriveAt(const CVector3& position) const override;
@@ -90,6 +99,8 @@ class CLightmapLightDir final : public CLightmapLight {
 public:
     CLightmapLightDir(Description description, const CVector3& direction)
         : CLightmapLight(std::move(description)), direction_(direction) {}
+    void shootPhotons(CPhotonMap& map, uint32_t count, const CAabb3D& bounds,
+                      IProgressCallback* progress) const override;
 
 private:
     std::optional<Arrival> arriveAt(const CVector3& position) const override;

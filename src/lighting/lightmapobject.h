@@ -43,6 +43,8 @@ public:
 
     tarvix::IMesh& mesh() const { return *mesh_; }
     const Masks& masks() const { return masks_; }
+    // Those of a light with this mask.
+    bool ignoresPhotons(uint32_t mask) const { return ignoresPhotons_ || !(masks_.photons & mask); }
 
 private:
     ReleasePtr<tarvix::IMesh> mesh_;
