@@ -2,6 +2,7 @@
 
 #include "geomath/boxes.h"
 #include "geomath/boxtests.h"
+#include "lighting/countedprogress.h"
 #include "lighting/lightmaplight.h"
 
 #include <numbers>
@@ -43,23 +44,12 @@ struct CPhotonMap::Emission {
           tag((light.affectsLightmaps() ? Photon::ofLightmapLight : 0) |
               (light.affectsGrid() ? Photon::ofGridLight : 0)),
           photonMask(light.masks().photons),
-          total(total),
-          progress(progress) {}
-
-    // Hosts hear of every thousandth.
-    void countDone() {
-        const uint64_t before = uint64_t{done} * 1000 / total;
-        ++done;
-        if (progress && uint64_t{done} * 1000 / total != before) {
-            progress->report(static_cast<float>(done) / static_cast<float>(total));
-        }
-    }
+          progress(progress, total) {}
 
     float radius;  // 0 for light that does not fade
     float bounceWeight;
     uint32_t tag, photonMask;
-    uint32_t done = 0, total;
-    IProgressCallback* progress;
+    CCountedProgress progress;
 };
 
 // A photon in flight.
@@ -104,7 +94,7 @@ private:
 
     void finish() {
         const std::unique_ptr<CPhotonState> self(this);
-        emission_.countDone();
+        emission_.progress.countDone();
     }
 
     CPhotonMap& map_;

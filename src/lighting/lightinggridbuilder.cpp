@@ -1,0 +1,136 @@
+#include "lighting/lightinggridbuilder.h"
+
+#include "foundation/errors.h"
+#include "geomath/boxes.h"
+#include "geomath/bsptree.h"
+#include "geomath/bsptreetests.h"
+#include "lighting/countedprogress.h"
+
+#include <bit>
+
+namespace renderer {
+
+namespace {
+
+constexpr float sunDistance = 10000;
+
+CBSPVolume buildOpenSpace(IPolygonSource& polygons) {
+    std::vector<std::span<const uint32_t>> faces;
+    for (uint32_t i = 0; i < polygons.getFaceCount(); ++i) {
+        faces.emplace_back(polygons.getFace(i), polygons.getCornerCount(i));
+    }
+    return buildBspVolume({polygons.getVertices(), polygons.getVertexCount()}, faces);
+}
+
+// What the rays of a cell find.
+struct CellLighting {
+    uint8_t shadowMask = 0;
+    uint16_t share = 0;  // the sum over its eighths, in 32nds
+};
+
+struct SampleResult final : CTarvix::CIntersectionResult {
+    SampleResult(CellLighting& cell, uint8_t eighths, CCountedProgress& progress)
+        : cell(cell), eighths(eighths), progress(progress) {}
+    void finish(const CRay3D&, float opacity) override {
+        const int count = std::popcount(eighths);
+        if (opacity >= 0.9f) {
+            cell.shadowMask |= eighths;
+        } else {
+            cell.share = static_cast<uint16_t>(cell.share + (32 - truncToInt(opacity * 32 + 0.5f)) * count);
+        }
+        progress.countDone(static_cast<uint64_t>(count));
+        delete this;
+    }
+
+    CellLighting& cell;
+    uint8_t eighths;  // a bit for each that the ray stands for
+    CCountedProgress& progress;
+};
+
+}  // namespace
+
+CLightingGridBuilder::CLightingGridBuilder(IPolygonSource& polygons, CTarvix& tarvix, float cellSize,
+                                           const CMatrix& placement)
+    : tarvix_(tarvix) {
+    if (polygons.getVertexCount() == 0) throw gen_exception("the level has no open space");
+    const CBSPVolume space = buildOpenSpace(polygons);
+    std::vector<CVector3> vertices(polygons.getVertices(), polygons.getVertices() + polygons.getVertexCount());
+    for (CVector3& vertex : vertices) vertex = transformPoint(vertex, placement);
+    divide(boundsFromPoints(vertices), cellSize);
+
+    const CMatrix toSource = invertRigidMatrix(placement);
+    const CLightingGridBuildData::LightList& unlit = data_.lightLists.emplace().first->first;
+    data_.lightLists.begin()->second = static_cast<uint32_t>(spaces_.size());
+    data_.cells.assign(spaces_.size(), {&unlit});
+    for (size_t cell = 0; cell < spaces_.size(); ++cell) {
+        const CVector3 center = cellCorner(cell) + data_.cellSize * 0.5f;
+        if (!treeSearchSphere(space.tree, {transformPoint(center, toSource), 0.001f})) continue;
+        spaces_[cell] = tarvix.system().testBox(center, data_.cellSize) ? Space::partial : Space::open;
+    }
+}
+
+void CLightingGridBuilder::divide(const CBounds3D& bounds, float cellSize) {
+    if (!(cellSize > 0)) throw gen_exception("the cells of a lighting grid need a size");
+    data_.origin = bounds.min;
+    uint64_t total = 1;
+    for (size_t axis = 0; axis < 3; ++axis) {
+        const float size = bounds.max[axis] - bounds.min[axis], count = std::max(std::ceil(size / cellSize), 2.0f);
+        if (!(size > 0)) throw gen_exception("the level is flat");
+        if (!(count <= 65535)) throw gen_exception("the lighting grid has too many cells");
+        data_.cellCounts[axis] = static_cast<uint32_t>(count);
+        data_.cellSize[axis] = size / count;
+        total *= data_.cellCounts[axis];
+    }
+    if (total > 0x7fffffff) throw gen_exception("the lighting grid has too many cells");
+    spaces_.resize(total);
+}
+
+CVector3 CLightingGridBuilder::cellCorner(size_t cell) const {
+    const auto& [width, height, depth] = data_.cellCounts;
+    const CVector3 place = {static_cast<float>(cell % width), static_cast<float>(cell / width % height),
+                            static_cast<float>(cell / width / height)};
+    return data_.origin + eachComponent([](float a, float b) { return a * b; }, place, data_.cellSize);
+}
+
+void CLightingGridBuilder::addDirLight(uint16_t light, const CVector3& direction, IProgressCallback* progress) {
+    std::vector<CellLighting> lighting(spaces_.size());
+    CCountedProgress counted(progress, uint64_t{8} * spaces_.size());
+    const CTarvix::CancelOnExit guard(tarvix_);
+    const auto cast = [&](size_t cell, const CVector3& place, uint8_t eighths) {
+        tarvix_.castShadow(new SampleResult(lighting[cell], eighths, counted), {place, -direction}, sunDistance,
+                           nullptr, tarvix::ITarvix::none, tarvix::ITarvix::fromSurface);
+    };
+    for (size_t cell = 0; cell < spaces_.size(); ++cell) {
+        const CVector3 corner = cellCorner(cell), quarter = data_.cellSize * 0.25f;
+        if (spaces_[cell] == Space::solid) counted.countDone(8);
+        if (spaces_[cell] == Space::open) cast(cell, corner + quarter * 2, 255);
+        if (spaces_[cell] != Space::partial) continue;
+        for (uint32_t i = 0; i < 8; ++i) {
+            const CVector3 offset = {quarter.x * (i & 1 ? 3.0f : 1.0f), quarter.y * (i & 2 ? 3.0f : 1.0f),
+                                     quarter.z * (i & 4 ? 3.0f : 1.0f)};
+            cast(cell, corner + offset, static_cast<uint8_t>(1 << i));
+        }
+    }
+    tarvix_.flush();
+
+    for (size_t cell = 0; cell < spaces_.size(); ++cell) {
+        if (spaces_[cell] == Space::solid) continue;
+        const auto& [mask, sum] = lighting[cell];
+        const int reached = 8 - std::popcount(mask);
+        const auto share = static_cast<uint8_t>(reached ? sum / reached : 0);
+        addToList(cell, {light, share ? mask : uint8_t{255}, share});
+    }
+}
+
+void CLightingGridBuilder::addToList(size_t cell, const CLightingGridBuildData::CellLight& light) {
+    const CLightingGridBuildData::LightList*& lights = data_.cells[cell].lights;
+    CLightingGridBuildData::LightList longer = *lights;
+    longer.push_back(light);
+    const auto previous = data_.lightLists.find(*lights);
+    const auto next = data_.lightLists.try_emplace(std::move(longer)).first;
+    ++next->second;
+    lights = &next->first;
+    if (--previous->second == 0) data_.lightLists.erase(previous);
+}
+
+}  // namespace renderer
