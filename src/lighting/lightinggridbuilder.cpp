@@ -2,6 +2,7 @@
 
 #include "foundation/errors.h"
 #include "geomath/boxes.h"
+#include "geomath/boxtests.h"
 #include "geomath/bsptree.h"
 #include "geomath/bsptreetests.h"
 #include "lighting/countedprogress.h"
@@ -93,12 +94,37 @@ CVector3 CLightingGridBuilder::cellCorner(size_t cell) const {
 }
 
 void CLightingGridBuilder::addDirLight(uint16_t light, const CVector3& direction, IProgressCallback* progress) {
+    addLight(light, progress, [&](SampleResult* result, const CVector3&, const CVector3& place) {
+        tarvix_.castShadow(result, {place, -direction}, sunDistance, nullptr, tarvix::ITarvix::none,
+                           tarvix::ITarvix::fromSurface);
+    });
+}
+
+void CLightingGridBuilder::addPointLight(uint16_t light, const ColorRGB& color, const CVector3& position, float radius,
+                                         IProgressCallback* progress) {
+    // Things that move get light only where it is stronger than what surfaces store.
+    const float excess = (color.r + color.g + color.b) / 3 * 25.5f - 1;
+    const float reach = excess > 0 ? radius * std::sqrt(excess) : 0;
+    addLight(light, progress, [&](SampleResult* result, const CVector3& center, const CVector3& place) {
+        // A cell more on each side, so that the light does not end within one.
+        const float gap = sqDistPointAabb(position, {center, data_.cellSize});
+        if (reach == 0 || gap > reach * reach) return result->finish({}, 1);
+        const CVector3 way = place - position;
+        const float distance = length(way);
+        if (distance == 0) return result->finish({}, 0);
+        tarvix_.castShadow(result, {position, way / distance}, distance, nullptr, tarvix::ITarvix::none,
+                           tarvix::ITarvix::fromLight);
+    });
+}
+
+// castSample(result, middle of the cell, place) for each sample of the open cells.
+template <typename Cast>
+void CLightingGridBuilder::addLight(uint16_t light, IProgressCallback* progress, Cast castSample) {
     std::vector<CellLighting> lighting(spaces_.size());
     CCountedProgress counted(progress, uint64_t{8} * spaces_.size());
     const CTarvix::CancelOnExit guard(tarvix_);
     const auto cast = [&](size_t cell, const CVector3& place, uint8_t eighths) {
-        tarvix_.castShadow(new SampleResult(lighting[cell], eighths, counted), {place, -direction}, sunDistance,
-                           nullptr, tarvix::ITarvix::none, tarvix::ITarvix::fromSurface);
+        castSample(new SampleResult(lighting[cell], eighths, counted), cellCorner(cell) + data_.cellSize * 0.5f, place);
     };
     for (size_t cell = 0; cell < spaces_.size(); ++cell) {
         const CVector3 corner = cellCorner(cell), quarter = data_.cellSize * 0.25f;

@@ -15,6 +15,9 @@ public:
     // `light` is its place among the lights of the bake. `progress` may be null.
     void addDirLight(uint16_t light, const CVector3& direction, IProgressCallback* progress);
 
+    void addPointLight(uint16_t light, const ColorRGB& color, const CVector3& position, float radius,
+                       IProgressCallback* progress);
+
     const CLightingGridBuildData& data() const { return data_; }
 
 private:
@@ -22,6 +25,8 @@ private:
 
     void divide(const CBounds3D& bounds, float cellSize);
     CVector3 cellCorner(size_t cell) const;
+    template <typename Cast>
+    void addLight(uint16_t light, IProgressCallback* progress, Cast castSample);
     void addToList(size_t cell, const CLightingGridBuildData::CellLight& light);
 
     CTarvix& tarvix_;

@@ -42,3 +42,18 @@ TEST(LightingGridBuilder, FindsWhereTheSunReaches) {
     EXPECT_THROW(CLightingGridBuilder(room, scene.tarvix, 0, {}), std::runtime_error);
     EXPECT_THROW(CLightingGridBuilder(room, scene.tarvix, 1e-5f, {}), std::runtime_error);
 }
+
+TEST(LightingGridBuilder, FindsHowFarALampReaches) {
+    BakeScene scene;
+    Room room;
+    CLightingGridBuilder builder(room, scene.tarvix, 1, {});
+    builder.addPointLight(0, {1, 1, 1}, {-3.5f, 0.5f, -3.5f}, 1, nullptr);  // 4.95 units far
+    const uint32_t lamp[] = {7};
+    const CLightingGrid grid(builder.data(), lamp);
+    const std::pair<float, float> places[] = {{-3.5f, 1}, {1.5f, 1}, {3.5f, 0}};
+    for (const auto& [x, share] : places) {
+        LightingGridQuery query;
+        queryLightingGridObb(grid, {{x, 0.5f, -3.5f}, {0.25f, 0.25f, 0.25f}}, query);
+        EXPECT_NEAR(query.lights[0].lit / query.lights[0].reached, share, 1e-3f) << x;
+    }
+}
