@@ -69,6 +69,35 @@ private:
     std::u16string name_;
 };
 
+// Its particles are red squares, 2 wide.
+struct DrawnEmitter final : TestEmitter {
+    DrawnEmitter(Core& core, const CPSBEmmiterSimple& description)
+        : TestEmitter(description, false),
+          core(core),
+          shader(core, R"(#param Corner@2:TEXCOORD0
+#aux half2 Place: TEXCOORD0
+VS_OUTPUT main(const VS_INPUT inp) {
+VS_OUTPUT r;
+float3 p = inp.Position.xyz + RightVector * inp.Corner.x + UpVector * inp.Corner.y;
+r.Position = mul(float4(p, 1), FullTransform);
+r.Place = inp.Corner;
+return r;
+}
+#
+half4 calcColor(const PS_INPUT inp) { return half4(1, 0, 0, 1); }
+)"),
+          data(shader, *simulation, description.textures) {}
+
+    std::unique_ptr<CPSysEmmiterRenderer> createRenderer(CParticlesStateBase& state) const override {
+        return std::make_unique<CPSysEmmiterRenderer>(core, data, state, std::span<const TextureSourcePtr>(),
+                                                      CPSysEmmiterRenderer::Kind::sorted);
+    }
+
+    Core& core;
+    CPSysShader shader;
+    ShaderData data;
+};
+
 struct TestSystem final : IParticleSystemData {
     explicit TestSystem(bool& isReleased) : isReleased(isReleased) {}
     void* query(uint32_t) override { return nullptr; }
@@ -230,4 +259,23 @@ TEST_F(ParticleGeometry, HasTheParametersOfItsEmitters) {
     EXPECT_TRUE(emitter.getVector(wind, &vector));
     EXPECT_EQ(number, 5);
     EXPECT_EQ(vector, (CVector3{4, 5, 6}));
+}
+
+TEST_F(ParticleGeometry, IsDrawnWhereItIsSeen) {
+    emitters.push_back(std::make_unique<DrawnEmitter>(kit.core, Still()));
+    CGeometryParticles& geometry = show();
+    geometry.setWorldMatrix(at({0, 0, 5}));
+    const auto middle = [&] { return colorAt(kit.render(), 32, 24); };
+    constexpr D3DCOLOR red = 0xFFFF0000, black = 0xFF000000;
+    EXPECT_EQ(middle(), black);
+    geometry.advance(0);
+    EXPECT_EQ(middle(), red);
+    geometry.getEmitter(0)->setVisible(false);
+    EXPECT_EQ(middle(), black);
+    geometry.getEmitter(0)->setVisible(true);
+    geometry.setVisible(false);
+    EXPECT_EQ(middle(), black);
+    geometry.setVisible(true);
+    geometry.setWorldMatrix(at({0, 0, -5}));
+    EXPECT_EQ(middle(), black);
 }
