@@ -2,12 +2,15 @@
 
 #include "foundation/math.h"
 #include "foundation/streams.h"
+#include "foundation/values.h"
 #include "host/camera.h"
 #include "norvane/geometry.h"
 #include "norvane/lights.h"
 #include "norvane/scene.h"
 #include "norvane/textures.h"
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <fstream>
 #include <iterator>
@@ -39,6 +42,11 @@ std::string readMesh(const char* name) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
+// The banner's grid.
+constexpr uint16_t bannerColumns = 24, bannerRows = 16;
+constexpr uint32_t bannerVertices = (bannerColumns + 1) * (bannerRows + 1),
+                   bannerFaces = 2 * bannerColumns * bannerRows;
+
 class Geometries final : public HostedScene {
 public:
     explicit Geometries(const Display& display);
@@ -50,12 +58,15 @@ private:
     void importPrefab(const char* name, bool hasBones);
     void addCrates();
     void addDancer();
+    void addBanner();
+    void waveBanner(float time);
     void bendDancer(float time);
 
     ReleasePtr<IScene> scene_ = host::owned(renderer_->createScene());  // owns what is in it
     ReleasePtr<ISceneView> view_ = host::owned(scene_->createView(renderer_->getPrimarySurface(), nullptr, nullptr));
     ILightDynamicPoint* lamp_ = renderer_->createLightDynamicPoint({}, {0.9f, 0.55f, 0.25f}, 7, 0);
     IGeometryBAnim* dancer_ = nullptr;
+    IMaterialDynamic* banner_ = nullptr;
     host::Camera camera_{1};
     ReleasePtr<IFont> title_ = createFont(40, true), label_ = createFont(18, false);
 };
@@ -75,6 +86,7 @@ Geometries::Geometries(const Display& display) : HostedScene(display) {
     addCrates();
     importPrefab("dancer", true);
     addDancer();
+    addBanner();
 }
 
 void Geometries::addScenery(const char* mesh) {
@@ -104,7 +116,6 @@ void Geometries::addCrates() {
         if (!geometry) throw std::runtime_error("Can't load the crate");
         const float sine = std::sin(crate.turn), cosine = std::cos(crate.turn);
         geometry->setWorldMatrix({{{cosine, 0, -sine}, {0, 1, 0}, {sine, 0, cosine}, crate.place}});
-        queryInterface<IShadowsParams>(geometry)->setCast(true);
         scene_->addGeometry(geometry);
     }
 }
@@ -125,10 +136,64 @@ void Geometries::bendDancer(float time) {
                            {{{cosine, sine, 0}, {-sine, cosine, 0}, {0, 0, 1}, {sine, 1 - cosine, 0}}});
 }
 
+void Geometries::addBanner() {
+    IGeometryDynamic* const geometry = renderer_->createGeometryDynamicEx();
+    geometry->setWorldMatrix({{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1.5f, 2.9f, 5.7f}}});
+    banner_ = geometry->getMaterials()->addMaterial(bannerVertices, bannerFaces);
+    constexpr uint8_t coordinateSet = 0;
+    banner_->beginUpdate();
+    banner_->setNormals(true);
+    banner_->setCoordinateSets(1, &coordinateSet);
+    banner_->endUpdate();
+    uint64_t effect = 0;
+    parseBase36(u"TARTAN", effect);
+    banner_->setEffect(renderer_->getEffectLibrary()->getEffect(effect), nullptr);
+    scene_->addGeometry(geometry);
+}
+
+// It hangs from its upper edge, and waves more the further down.
+void Geometries::waveBanner(float time) {
+    constexpr float width = 1.9f, height = 1.3f, depth = 0.2f;
+    banner_->clearContentsLost();
+    CVector3* const positions = banner_->lockPositions();
+    if (!positions) return;
+    std::array<CVector3, bannerVertices> normals;
+    std::array<CVector2, bannerVertices> coordinates;
+    for (uint32_t i = 0; i < bannerVertices; ++i) {
+        const float x = static_cast<float>(i % (bannerColumns + 1)) / bannerColumns;
+        const float y = static_cast<float>(i / (bannerColumns + 1)) / bannerRows;
+        const float phase = 9 * x + 3 * y - 3 * time;
+        positions[i] = {width * x, -height * y, depth * y * std::sin(phase)};
+        const float slope = depth * y * 9 * std::cos(phase) / width;
+        normals[i] = normalizeVector3({slope, 0, -1}) * 0.5f + CVector3{0.5f, 0.5f, 0.5f};
+        coordinates[i] = {1.5f * x, y};
+    }
+    banner_->unlockPositions();
+    if (CVector3* const target = banner_->lockNormals()) {
+        std::ranges::copy(normals, target);
+        banner_->unlockNormals();
+    }
+    if (CVector2* const target = banner_->lockCoordinates(0)) {
+        std::ranges::copy(coordinates, target);
+        banner_->unlockCoordinates(0);
+    }
+    if (uint16_t* index = banner_->lockIndices(bannerFaces)) {
+        for (int y = 0; y < bannerRows; ++y)
+            for (int x = 0; x < bannerColumns; ++x) {
+                const int corner = y * (bannerColumns + 1) + x, below = corner + bannerColumns + 1;
+                for (const int vertex : {corner, corner + 1, below, corner + 1, below + 1, below})
+                    *index++ = static_cast<uint16_t>(vertex);
+            }
+        banner_->unlockIndices();
+    }
+    banner_->setBounds({{width / 2, -height / 2, 0}, {width / 2, height / 2, depth}});
+}
+
 void Geometries::draw(double seconds, double frameTime) {
     if (renderer_->isDeviceLost() && !renderer_->tryRestoreDevice()) return;
     const auto time = static_cast<float>(seconds);
     bendDancer(time);
+    waveBanner(time);
     lamp_->setPosition({1.5f * std::sin(0.5f * time), 2, 8.5f});
     camera_.lookAt({1.2f * std::sin(0.3f * time), 1.9f, -2.5f}, {0, 1.3f, 6});
     CQuat rotation;
