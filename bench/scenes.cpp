@@ -1,9 +1,9 @@
 #include "benchhost.h"
 #include "device/opengl/context.h"
 #include "figure.h"
+#include "scene/geometrybase.h"
 #include "scene/rootsceneview.h"
 #include "scene/visibilityobjects.h"
-#include "tests/scene/plaingeometry.h"
 
 #include <epoxy/gl.h>
 
@@ -87,10 +87,10 @@ struct Resources {
 };
 
 // A geometry of its own, which does for each view and frame what all geometries do.
-class StandingBox final : public PlainGeometry {
+class StandingBox final : public CGeometryBase<IGeometry> {
 public:
     StandingBox(Resources& resources, const CVector3& place, size_t material)
-        : resources_(resources), key_(resources.materials[material]) {
+        : CGeometryBase(0), resources_(resources), key_(resources.materials[material]) {
         world_.rows[3] = place;
     }
 

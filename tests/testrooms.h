@@ -9,6 +9,7 @@
 #include "host/owned.h"
 #include "lighting/lighting.h"
 #include "overlay/overlay.h"
+#include "particles/particles.h"
 #include "scene/scenes.h"
 #include "testfolderhost.h"
 #include "textures/textures.h"
@@ -66,7 +67,8 @@ struct TestRooms {
     renderer::Lighting lighting;
     renderer::Effects effects{core, shaders, textures};
     renderer::Scenes scenes{effects};
-    renderer::Geometry geometry{scenes};
+    renderer::Particles particles{scenes};
+    renderer::Geometry geometry{scenes, particles};
     renderer::Detailed detailed{geometry};
 
 private:

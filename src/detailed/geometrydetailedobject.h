@@ -2,9 +2,9 @@
 
 #include "detailed/plants.h"
 #include "detailed/plantshaders.h"
-#include "geometry/geometrybase.h"
 #include "geometry/materialgeometryview.h"
 #include "geometry/placement.h"
+#include "scene/geometrybase.h"
 #include "scene/lightregistry.h"
 #include "scene/visibilityobjects.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "geometry/geometrybase.h"
 #include "geometry/litobject.h"
+#include "scene/geometrybase.h"
 
 namespace renderer {
 

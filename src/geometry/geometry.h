@@ -6,12 +6,13 @@
 
 namespace renderer {
 
+class Particles;
 class Scenes;
 
 // Everything that has vertices.
 class Geometry {
 public:
-    explicit Geometry(Scenes& scenes) : scenes_(scenes), prefabs_(scenes) {}
+    Geometry(Scenes& scenes, Particles& particles) : scenes_(scenes), prefabs_(scenes, particles) {}
 
     Scenes& scenes() const { return scenes_; }
     CImportSystem& importSystem() { return importSystem_; }

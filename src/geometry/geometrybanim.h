@@ -1,9 +1,9 @@
 #pragma once
 
 #include "geometry/compositegeometry.h"
-#include "geometry/geometrybase.h"
 #include "geometry/prefabbanim.h"
 #include "geometry/receiverlights.h"
+#include "scene/geometrybase.h"
 #include "scene/scenerenderlist.h"
 
 namespace renderer {

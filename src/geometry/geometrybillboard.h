@@ -1,6 +1,6 @@
 #pragma once
 
-#include "geometry/geometrybase.h"
+#include "scene/geometrybase.h"
 #include "shaders/staticshaders.h"
 #include "textures/texturebase.h"
 

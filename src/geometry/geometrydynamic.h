@@ -1,9 +1,9 @@
 #pragma once
 
-#include "geometry/geometrybase.h"
 #include "geometry/litobject.h"
 #include "geometry/materialdynamic.h"
 #include "geometry/receiverlights.h"
+#include "scene/geometrybase.h"
 
 namespace renderer {
 

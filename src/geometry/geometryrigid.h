@@ -1,13 +1,13 @@
 #pragma once
 
 #include "geometry/compositegeometry.h"
-#include "geometry/geometrybase.h"
 #include "geometry/litobject.h"
 #include "geometry/materialinstance.h"
 #include "geometry/materiallightmaps.h"
 #include "geometry/placement.h"
 #include "geometry/prefabrigid.h"
 #include "geometry/receiverlights.h"
+#include "scene/geometrybase.h"
 #include "scene/scenerenderlist.h"
 
 namespace renderer {

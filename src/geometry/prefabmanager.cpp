@@ -7,6 +7,7 @@
 #include "geometry/prefabbanim.h"
 #include "geometry/prefabprimitive.h"
 #include "geometry/prefabrigid.h"
+#include "particles/particles.h"
 #include "scene/scenes.h"
 #include "textures/libraryfiles.h"
 #include "textures/textures.h"
@@ -152,9 +153,9 @@ void CPrefabManager::validate(const WChar* name, PrefabKind kind, engine::IValid
     }
 }
 
-void CPrefabManager::validateParticleSystemByName(const WChar*, engine::IValidator* validator, IUsageCollector*) {
-    validator->report(engine::IValidator::error, u"Particle system", u"Can't load particle system",
-                      u"particle systems are not available in this version");
+void CPrefabManager::validateParticleSystemByName(const WChar* name, engine::IValidator* validator,
+                                                  IUsageCollector* usage) {
+    particles_.validateParticleSystemByName(name, validator, usage);
 }
 
 }  // namespace renderer

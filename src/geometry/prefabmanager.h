@@ -6,12 +6,13 @@
 
 namespace renderer {
 
+class Particles;
 class Scenes;
 
 // All prefabs that are loaded, by their names.
 class CPrefabManager final : public IPrefabManager {
 public:
-    explicit CPrefabManager(Scenes& scenes) : scenes_(scenes) {}
+    CPrefabManager(Scenes& scenes, Particles& particles) : scenes_(scenes), particles_(particles) {}
 
     // Loads it when it is not there yet. Throws when that fails, or when a prefab of another kind has the name.
     template <typename Prefab>
@@ -45,6 +46,7 @@ private:
     void validate(const WChar* name, PrefabKind kind, engine::IValidator& validator, IUsageCollector* usage);
 
     Scenes& scenes_;
+    Particles& particles_;
     std::map<WText, std::unique_ptr<CGeometryPrefabImpl>> prefabs_;
     bool keepImportData_ = false;
 };

@@ -2,11 +2,11 @@
 
 #include "core/core.h"
 #include "effects/effects.h"
-#include "geometry/geometrybase.h"
 #include "geometry/import/importmaterials.h"
 #include "geometry/materiallightmaps.h"
 #include "geometry/receiverlights.h"
 #include "geometry/stdmaterialinfo.h"
+#include "scene/geometrybase.h"
 #include "scene/scenes.h"
 
 // What static geometry and levels have in common: a mesh of their own, which stays where the host has put it, and light

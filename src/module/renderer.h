@@ -158,7 +158,7 @@ private:
     Effects effects_{core_, shaders_, textures_};
     Scenes scenes_{effects_};
     Particles particles_{scenes_};
-    Geometry geometry_{scenes_};
+    Geometry geometry_{scenes_, particles_};
     Detailed detailed_{geometry_};
 };
 

@@ -102,11 +102,11 @@ private:
 // What it has in its scene: a box that is seen or not, and the light that falls on the particles.
 class CGeometryParticles::Presence final : ILightReceiverCallback, ICustomLightReceiver {
 public:
-    Presence(const CGeometryParticles& geometry, const CAabb3D& box)
+    Presence(CGeometryParticles& geometry, const CAabb3D& box)
         : geometry_(geometry),
           lights_(geometry.scene()->lights()),
           entity_(*geometry.scene(), obbFromAabb(box)),
-          visibility_(entity_, geometry.visibleInPlanarViews_),
+          visibility_(entity_, geometry.isVisibleInPlanarViews()),
           receiver_(lights_, entity_, *this),
           cells_(lights_) {
         lights_.addCustomReceiver(*this);
@@ -198,7 +198,7 @@ private:
 
     Core& core() const { return sceneView().scene().scenes().core(); }
     bool isShownIn(const CViewRenderInfo& view) const {
-        return geometry_.visible_ && (!view.isPlanar || geometry_.visibleInPlanarViews_) && geometry_.presence_ &&
+        return geometry_.isVisible() && (!view.isPlanar || geometry_.isVisibleInPlanarViews()) && geometry_.presence_ &&
                geometry_.presence_->isInSight(sceneView());
     }
     // False when there is nothing to draw.
@@ -235,21 +235,15 @@ private:
 };
 
 CGeometryParticles::CGeometryParticles(ReleasePtr<IParticleSystemData> system, Emitters emitters, uint32_t identifier)
-    : CGeometryImpl(identifier ? identifier : generateUID32()), system_(std::move(system)) {
+    : CGeometryBase(identifier ? identifier : generateUID32()), system_(std::move(system)) {
+    CGeometryBase::setVisibleInPlanarViews(false);
     for (const auto& emitter : emitters) emitters_.push_back(std::make_unique<Emitter>(*this, *emitter));
 }
 
 CGeometryParticles::~CGeometryParticles() = default;
 
 void* CGeometryParticles::query(uint32_t wanted) {
-    if (wanted == CGeometryImpl::id) return static_cast<CGeometryImpl*>(this);
-    if (wanted == IGeometry::id) return static_cast<IGeometry*>(this);
-    return wanted == IGeometryParticles::id ? static_cast<IGeometryParticles*>(this) : nullptr;
-}
-
-void CGeometryParticles::release() {
-    leaveScene();
-    delete this;
+    return wanted == IGeometryParticles::id ? static_cast<IGeometryParticles*>(this) : CGeometryBase::query(wanted);
 }
 
 // Its place in the scene
@@ -275,7 +269,9 @@ void CGeometryParticles::updateEntity() {
 }
 
 void CGeometryParticles::setVisibleInPlanarViews(bool visible) {
-    if (std::exchange(visibleInPlanarViews_, visible) != visible) sceneChanged(scene());
+    if (visible == isVisibleInPlanarViews()) return;
+    CGeometryBase::setVisibleInPlanarViews(visible);
+    sceneChanged(scene());
 }
 
 void CGeometryParticles::setWorldMatrix(const CMatrix& matrix) {

@@ -2,14 +2,13 @@
 
 #include "norvane/particles.h"
 #include "particles/emitterdata.h"
-#include "scene/geometryimpl.h"
+#include "scene/geometrybase.h"
 
 namespace renderer {
 
 // A particle system in one place. The emitters are those of the system, which it keeps as long as it needs them.
-class CGeometryParticles final : public CGeometryImpl, public IGeometryParticles {
+class CGeometryParticles final : public CGeometryBase<IGeometryParticles> {
 public:
-    using CGeometryImpl::id;
     using Emitters = std::span<const std::unique_ptr<CPSysEmmiterData>>;
 
     // 0 takes a new identifier.
@@ -17,19 +16,12 @@ public:
     ~CGeometryParticles() override;
 
     // CGeometryImpl
-    IGeometry* getInterface() override { return this; }
     std::unique_ptr<CGeometryView> createView(CSceneView& view) override;
     void updateEntity() override;
     void sceneChanged(CScene* previous) override;
 
     // IGeometryParticles
     void* query(uint32_t wanted) override;
-    void release() override;
-    uint32_t getId() override { return identifier(); }
-    void setId(uint32_t identifier) override { setIdentifier(identifier); }
-    bool isVisible() override { return visible_; }
-    void setVisible(bool visible) override { visible_ = visible; }
-    bool isVisibleInPlanarViews() override { return visibleInPlanarViews_; }
     void setVisibleInPlanarViews(bool visible) override;
     void getName(ISafeStringW* name) override { name->assign(name_.c_str()); }
     void setName(const WChar* name) override { name_ = name; }
@@ -55,8 +47,6 @@ private:
     std::vector<std::unique_ptr<Emitter>> emitters_;
     std::u16string name_;
     CMatrix world_;
-    bool visible_ = true;
-    bool visibleInPlanarViews_ = false;
     IParticleCollider* collider_ = nullptr;
     std::unique_ptr<Presence> presence_;  // while it is in a scene and has particles
 };

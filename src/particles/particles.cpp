@@ -61,11 +61,12 @@ CParticleSystemData* Particles::getParticleSystem(const std::u16string& name) {
 }
 
 void Particles::validateParticleSystemByName(const WChar* name, engine::IValidator* validator, IUsageCollector* usage) {
-    const ReleasePtr<CParticleSystemData> system(orNull([&] { return getParticleSystem(name); }));
-    if (system)
-        system->validate(validator, usage);
-    else
-        validator->report(engine::IValidator::error, u"Particle system", u"Can't load particle system", u"");
+    try {
+        ReleasePtr<CParticleSystemData>(getParticleSystem(name))->validate(validator, usage);
+    } catch (const std::exception& error) {
+        validator->report(engine::IValidator::error, u"Particle system", u"Can't load particle system",
+                          errorTextToWide(error).c_str());
+    }
 }
 
 std::shared_ptr<const CPSysShader> Particles::loadShaderFile(const std::u16string& name, bool isPrivate) {

@@ -29,16 +29,8 @@ inline std::string describeRoof(const std::string& rotation = "0,0,0,1", const s
 
 // A picture on the disk, for the running test; gives its path.
 inline WText paintPicture(renderer::Core& core, UINT size, const std::function<D3DCOLOR(UINT x, UINT y)>& color) {
-    ComPtr<IDirect3DTexture9> texture;
-    core.device()->CreateTexture(size, size, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_SCRATCH, texture.put(), nullptr);
-    D3DLOCKED_RECT locked;
-    texture->LockRect(0, &locked, nullptr, 0);
-    for (UINT y = 0; y < size; ++y)
-        for (UINT x = 0; x < size; ++x)
-            reinterpret_cast<D3DCOLOR*>(static_cast<char*>(locked.pBits) + size_t{y} * locked.Pitch)[x] = color(x, y);
-    texture->UnlockRect(0);
     const WText path = (std::filesystem::path(testOutputFolder) / "scratch" / (testName() + ".dds")).u16string();
-    memoryToFile(path, TextureKit::save(*texture));
+    memoryToFile(path, paintImage(*core.device(), size, size, color));
     return path;
 }
 

@@ -13,16 +13,8 @@ struct CornersKit : SceneKit {
 
     uint64_t addCornersTexture() {
         constexpr UINT size = 64;
-        ComPtr<IDirect3DTexture9> texture;
-        core.device()->CreateTexture(size, size, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_SCRATCH, texture.put(), nullptr);
-        D3DLOCKED_RECT locked;
-        texture->LockRect(0, &locked, nullptr, 0);
-        for (UINT y = 0; y < size; ++y)
-            for (UINT x = 0; x < size; ++x)
-                reinterpret_cast<D3DCOLOR*>(static_cast<char*>(locked.pBits) + y * locked.Pitch)[x] =
-                    upright[y / (size / 2) * 2 + x / (size / 2)];
-        texture->UnlockRect(0);
-        return addTexture(save(*texture));
+        return addTexture(
+            image(size, size, [&](UINT x, UINT y) { return upright[y / (size / 2) * 2 + x / (size / 2)]; }));
     }
 
     // The colours at the four corners of a square around the middle of the screen, so many pixels away.

@@ -34,15 +34,9 @@ struct CrateKit : SceneKit {
 
 // White on the right half and black on the left one, for all that the first material of a crate reads of its light.
 void storeHalfLight(CRigidImportData& data, const CMaterialBase& material) {
-    LightmapLevels levels;
-    for (uint32_t i = 0; i < levels.size(); ++i) {
-        const uint32_t edge = 64 >> i;
-        levels[i] = {edge, edge, std::vector<ColorRGB>(size_t{edge} * edge)};
-        for (uint32_t texel = 0; texel < edge * edge; ++texel)
-            if (texel % edge >= edge / 2) levels[i].texels[texel] = {1, 1, 1};
-    }
     for (const LightmapType& type : material.effect()->getLightInputKeys()) {
-        LightmapCoords::UVSet set = {.type = type, .lightmap = data.pages->addLightmap(levels, type), .coords = {}};
+        LightmapCoords::UVSet set = {
+            .type = type, .lightmap = data.pages->addLightmap(halfLitPage(), type), .coords = {}};
         for (const CVector3& position : data.source->materials[0]->mesh().positions)
             set.coords.push_back({(position.x + 1) / 2, 0.5f});
         data.light[0].store(std::move(set));

@@ -7,6 +7,7 @@
 #include "foundation/xmlparser.h"
 #include "host/xmlwriter.h"
 #include "import/meshtext.h"
+#include "prefabkit.h"
 #include "scene/scenekit.h"
 
 using namespace renderer;
@@ -14,18 +15,7 @@ using namespace renderer;
 namespace {
 
 // A wall of 1 x 1 that looks towards -z, with the first texture of the scene's library.
-const std::string wall = R"(<root><Mesh>
- <Materials><e><Name t="5">wall</Name><Type t="5">std</Type><DiffuseMap><Name t="5">)" +
-                         uint64ToBase36(SceneKit::firstTexture) + R"(.tga</Name></DiffuseMap></e></Materials>
- <Vertices><e t="7">0,0,0</e><e t="7">0,1,0</e><e t="7">1,1,0</e><e t="7">1,0,0</e></Vertices>
- <Normals><e t="7">0,0,-1</e></Normals>
- <Coords><Diffuse><e t="2">0</e>
-  <e><e t="6">0,1</e><e t="6">0,0</e><e t="6">1,0</e></e>
-  <e><e t="6">0,1</e><e t="6">1,0</e><e t="6">1,1</e></e></Diffuse></Coords>
- <Faces>
-  <e><e t="2">0</e><e t="2">1</e><e t="2">2</e><e t="2">0</e><e t="2">0</e><e t="2">0</e><e t="2">0</e></e>
-  <e><e t="2">0</e><e t="2">2</e><e t="2">3</e><e t="2">0</e><e t="2">0</e><e t="2">0</e><e t="2">0</e></e></Faces>
-</Mesh></root>)";
+const std::string wall = describeWall(uint64ToBase36(SceneKit::firstTexture) + ".tga", 0);
 
 constexpr D3DCOLOR red = 0xFFFF0000, green = 0xFF00FF00, blue = 0xFF0000FF, white = 0xFFFFFFFF;
 
@@ -96,15 +86,9 @@ TEST(StaticGeometry, ShowsItsLightmap) {
     SceneKit kit;
     kit.addTexture(kit.flatImage(white));
     const Scenery scenery(kit.geometry, wall);
-    LightmapLevels levels;
-    for (uint32_t i = 0; i < levels.size(); ++i) {
-        const uint32_t edge = 64 >> i;
-        levels[i] = {edge, edge, std::vector<ColorRGB>(size_t{edge} * edge)};
-        for (uint32_t texel = 0; texel < edge * edge; ++texel)
-            if (texel % edge >= edge / 2) levels[i].texels[texel] = {1, 1, 1};
-    }
     LightmapCoords::UVSet set = {.type = {LightmapType::normalColor}, .coords = {}};
-    set.lightmap = queryInterface<CSceneryImportData>(scenery.importData.get())->pages->addLightmap(levels, set.type);
+    set.lightmap =
+        queryInterface<CSceneryImportData>(scenery.importData.get())->pages->addLightmap(halfLitPage(), set.type);
     for (const CVector3& position : scenery.mesh(0).mesh().positions) set.coords.push_back({position.x, position.y});
     scenery.mesh(0).light.store(set);
     scenery.object->rebuildBuffers(scenery.importData.get());

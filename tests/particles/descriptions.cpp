@@ -4,20 +4,13 @@
 #include "foundation/errors.h"
 #include "foundation/math.h"
 #include "foundation/streams.h"
+#include "host/reports.h"
 
 #include <gtest/gtest.h>
 
 using namespace renderer;
 
 namespace {
-
-struct Reports final : IErrorSink {
-    void* query(uint32_t) override { return nullptr; }
-    void release() override {}
-    void report(const WChar* text) override { last = text; }
-
-    std::u16string last;
-};
 
 IParticleSystemData* noData(const EmitterDescriptions&, bool) {
     throw gen_exception("nothing runs here");
@@ -182,13 +175,13 @@ TEST(ParticleSystemBuilder, EmittersTravelAlone) {
     CMemoryWriteStream record;
     ASSERT_TRUE(builder.getEmitter(1)->save(&record, nullptr));
 
-    Reports reports;
+    host::ErrorSink reports;
     CMemoryReadStream stream(record.bytes);
     ASSERT_TRUE(builder.loadEmitter(&stream, &reports));
     EXPECT_EQ(names(builder), u"firefirefliesfireflies");
     CMemoryReadStream broken(std::string_view("\7", 1));
     EXPECT_FALSE(builder.loadEmitter(&broken, &reports));
-    EXPECT_EQ(reports.last, u"invalid emmiter type");
+    EXPECT_EQ(reports.lastText(), "invalid emmiter type");
     EXPECT_EQ(builder.getEmitterCount(), 3u);
 }
 

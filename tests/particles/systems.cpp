@@ -1,29 +1,12 @@
 #include "particles/particles.h"
 
 #include "foundation/streams.h"
+#include "host/reports.h"
 #include "testrooms.h"
 
 using namespace renderer;
 
 namespace {
-
-struct Reports final : IErrorSink {
-    void* query(uint32_t) override { return nullptr; }
-    void release() override {}
-    void report(const WChar* text) override { last = text; }
-
-    std::u16string last;
-};
-
-struct Validation final : engine::IValidator {
-    void* query(uint32_t) override { return nullptr; }
-    void getContext(ISafeStringW* context) override { context->assign(u""); }
-    void report(uint32_t, const WChar* location, const WChar* message, const WChar*) override {
-        heard += std::u16string(location) + u": " + message + u"; ";
-    }
-
-    std::u16string heard;
-};
 
 constexpr const char* shader = R"(VS_OUTPUT main(const VS_INPUT inp) {
 VS_OUTPUT r; r.Position = mul(float4(inp.Position.xyz, 1), FullTransform); return r; }
@@ -41,16 +24,16 @@ void describe(IParticleSystemBuilder& builder) {
 
 struct ParticleSystems : testing::Test {
     TestRooms rooms{{.files = {{"effect/plain.psh", shader}}}};
-    Particles particles{rooms.scenes};
+    Particles& particles = rooms.particles;
     ReleasePtr<IParticleSystemBuilder> builder{particles.createParticleSystemBuilder()};
-    Reports reports;
+    host::ErrorSink reports;
 };
 
 }  // namespace
 
 TEST_F(ParticleSystems, FaultsNameTheirEmitter) {
     EXPECT_FALSE(builder->createParticleSystemData(false, &reports));
-    EXPECT_TRUE(reports.last.starts_with(u"no emmiters found for current profile 'fx_"));
+    EXPECT_TRUE(reports.lastText().starts_with("no emmiters found for current profile 'fx_"));
     describe(*builder);
     const ReleasePtr<IParticleSystemData> data(builder->createParticleSystemData(false, &reports));
     EXPECT_TRUE(data);
@@ -58,10 +41,10 @@ TEST_F(ParticleSystems, FaultsNameTheirEmitter) {
     describe(*builder);
     builder->addSimpleEmitter()->setName(u"smoke");
     EXPECT_FALSE(builder->createParticleSystemData(false, &reports));
-    EXPECT_EQ(reports.last, u"emmiter 'smoke': invalid floating point value in \"Period\"");
+    EXPECT_EQ(reports.lastText(), "emmiter 'smoke': invalid floating point value in \"Period\"");
     queryInterface<IPSBEmmiterSimple>(builder->getEmitter(1))->setShader(u"missing.psh");
     EXPECT_FALSE(builder->createParticleSystemData(false, &reports));
-    EXPECT_EQ(reports.last, u"emmiter '#2': can't create shader \"missing.psh\" (can't open shader file)");
+    EXPECT_EQ(reports.lastText(), "emmiter '#2': can't create shader \"missing.psh\" (can't open shader file)");
 }
 
 TEST_F(ParticleSystems, AreSharedWhileSomebodyUsesThem) {
@@ -93,12 +76,14 @@ TEST_F(ParticleSystems, TellWhichTexturesAreMissing) {
     builder->getEmitter(0)->getTextures()->setTextureId(0, 77);
     const ReleasePtr<IParticleSystemData> data(builder->createParticleSystemData(false, &reports));
     ASSERT_TRUE(data);
-    Validation validation;
-    static_cast<CParticleSystemData&>(*data).validate(&validation, nullptr);
-    EXPECT_EQ(validation.heard, u"#1|Custom Textures: Invalid assigned texture; ");
-    validation.heard.clear();
-    particles.validateParticleSystemByName(u"smoke", &validation, nullptr);
-    EXPECT_EQ(validation.heard, u"Particle system: Can't load particle system; ");
+    host::Validator validator;
+    static_cast<CParticleSystemData&>(*data).validate(&validator, nullptr);
+    // Hosts ask the manager of prefabs.
+    rooms.geometry.prefabs().validateParticleSystemByName(u"smoke", &validator, nullptr);
+    using Report = host::Validator::Report;
+    EXPECT_EQ(validator.reports, (std::vector<Report>{{2, u"#1|Custom Textures", u"Invalid assigned texture", u""},
+                                                      {2, u"Particle system", u"Can't load particle system",
+                                                       u"can't open file \"psys/smoke\""}}));
 }
 
 TEST_F(ParticleSystems, OutliveTheirBuilderInAGeometry) {

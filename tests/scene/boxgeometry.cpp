@@ -74,10 +74,11 @@ private:
     RenderKeyPtr key_;
 };
 
-BoxGeometry::BoxGeometry(Scenes& scenes, std::vector<Box> boxes) : boxes(std::move(boxes)), scenes(scenes) {}
+BoxGeometry::BoxGeometry(Scenes& scenes, std::vector<Box> boxes)
+    : CGeometryBase(0), boxes(std::move(boxes)), scenes(scenes) {}
 
 void* BoxGeometry::query(uint32_t wanted) {
-    return wanted == IGeomTransparency::id ? static_cast<IGeomTransparency*>(this) : PlainGeometry::query(wanted);
+    return wanted == IGeomTransparency::id ? static_cast<IGeomTransparency*>(this) : CGeometryBase::query(wanted);
 }
 
 std::unique_ptr<CGeometryView> BoxGeometry::createView(CSceneView& view) {

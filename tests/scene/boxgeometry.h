@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/internalresources.h"
-#include "plaingeometry.h"
+#include "scene/geometrybase.h"
 #include "scene/scene.h"
 #include "scene/scenes.h"
 #include "scene/sceneview.h"
@@ -11,9 +11,9 @@
 #include <vector>
 
 // Boxes of plain colours, which a scene draws as one geometry. They need no materials.
-class BoxGeometry final : public PlainGeometry, public renderer::CGeomTransparency {
+class BoxGeometry final : public renderer::CGeometryBase<renderer::IGeometry>, public renderer::CGeomTransparency {
 public:
-    using PlainGeometry::id;
+    using CGeometryImpl::id;
 
     struct Box {
         CAabb3D place;

@@ -39,16 +39,7 @@ struct SceneKit : TextureKit {
     }
 
     std::string image(UINT width, UINT height, const std::function<D3DCOLOR(UINT x, UINT y)>& color) {
-        ComPtr<IDirect3DTexture9> texture;
-        core.device()->CreateTexture(width, height, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_SCRATCH, texture.put(), nullptr);
-        D3DLOCKED_RECT locked;
-        texture->LockRect(0, &locked, nullptr, 0);
-        for (UINT y = 0; y < height; ++y)
-            for (UINT x = 0; x < width; ++x)
-                reinterpret_cast<D3DCOLOR*>(static_cast<char*>(locked.pBits) + size_t{y} * locked.Pitch)[x] =
-                    color(x, y);
-        texture->UnlockRect(0);
-        return save(*texture);
+        return paintImage(*core.device(), width, height, color);
     }
 
     renderer::CRootSceneView& createView(const renderer::HdrSettings* hdr = nullptr) {

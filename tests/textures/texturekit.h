@@ -3,6 +3,7 @@
 #include "testrooms.h"
 
 #include <d3dx9.h>
+#include <functional>
 
 // Rooms, and image files for them.
 struct TextureKit : TestRooms {
@@ -54,6 +55,20 @@ struct TextureKit : TestRooms {
         return {static_cast<const char*>(file->GetBufferPointer()), file->GetBufferSize()};
     }
 };
+
+// An image file, painted pixel by pixel.
+inline std::string paintImage(IDirect3DDevice9& device, UINT width, UINT height,
+                              const std::function<D3DCOLOR(UINT x, UINT y)>& color) {
+    ComPtr<IDirect3DTexture9> texture;
+    device.CreateTexture(width, height, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_SCRATCH, texture.put(), nullptr);
+    D3DLOCKED_RECT locked;
+    texture->LockRect(0, &locked, nullptr, 0);
+    for (UINT y = 0; y < height; ++y)
+        for (UINT x = 0; x < width; ++x)
+            reinterpret_cast<D3DCOLOR*>(static_cast<char*>(locked.pBits) + size_t{y} * locked.Pitch)[x] = color(x, y);
+    texture->UnlockRect(0);
+    return TextureKit::save(*texture);
+}
 
 // The first pixel of a texture, as 0xAARRGGBB; 0 without one.
 inline D3DCOLOR firstColor(IDirect3DBaseTexture9* texture) {
