@@ -117,6 +117,13 @@ CMatrix at(const CVector3& place) {
 
 class ParticleGeometry : public testing::Test {
 protected:
+    // The emitters outlive the scene that shows them, and their shaders end before the device.
+    ~ParticleGeometry() override {
+        kit.view.reset();
+        kit.scene.reset();
+        emitters.clear();
+    }
+
     TestEmitter& addEmitter(const CPSBEmmiterSimple& description, bool isLit = true) {
         emitters.push_back(std::make_unique<TestEmitter>(description, isLit));
         return static_cast<TestEmitter&>(*emitters.back());
@@ -145,9 +152,9 @@ protected:
             << light.r << " " << light.g << " " << light.b;
     }
 
-    std::vector<std::unique_ptr<CPSysEmmiterData>> emitters;
     bool isReleased = false;
     SceneKit kit;
+    std::vector<std::unique_ptr<CPSysEmmiterData>> emitters;
 };
 
 }  // namespace
