@@ -4,12 +4,14 @@
 
 namespace renderer {
 
-CLightmapObject::CLightmapObject(ReleasePtr<tarvix::IMesh> mesh, ReleasePtr<IGeomSampler> sampler)
+CLightmapObject::CLightmapObject(ReleasePtr<tarvix::IMesh> mesh, ReleasePtr<IGeomSampler> sampler, Core* core)
     : mesh_(std::move(mesh)), sampler_(std::move(sampler)) {
     mesh_->getMatrix(&placement_);
-    if (!sampler_) return;
     uint8_t* const flags = mesh_->getFaceFlags();
-    for (uint32_t face = 0; face < mesh_->getFaceCount(); ++face) flags[face] = sampler_->isVarying(face);
+    for (uint32_t face = 0; sampler_ && face < mesh_->getFaceCount(); ++face) flags[face] = sampler_->isVarying(face);
+    if (!core || !mesh_->isValid()) return;
+    drawn_.emplace(*core, mesh_->getVertexCount(), mesh_->getVertices(), mesh_->getFaceCount(), mesh_->getFaces(),
+                   placement_, flags);
 }
 
 void* CLightmapObject::query(uint32_t wanted) {
@@ -45,6 +47,11 @@ ColorRGB CLightmapObject::sampleAt(uint32_t face, float u, float v) const {
 
 float CLightmapObject::getOpacity(uint32_t face, float u, float v) const {
     return sampler_ ? sampler_->sampleWeight(face, u, v) : 1;
+}
+
+float CLightmapObject::getGatherRadius() const {
+    const float radius = sampler_ ? sampler_->getGatherRadius() : 1;
+    return radius > 0 ? radius : 1;
 }
 
 CVector3 CLightmapObject::getFaceNormal(uint32_t face) const {

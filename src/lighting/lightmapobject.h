@@ -1,10 +1,12 @@
 #pragma once
 
+#include "lighting/drawnmesh.h"
 #include "lighting/lightmaptype.h"
 #include "norvane/lighting.h"
 #include "tarvix/tarvix.h"
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace renderer {
@@ -13,8 +15,9 @@ namespace renderer {
 // corner of a face.
 class CLightmapObject final : public ILightmapObject, public IBaseMesh, public ILightmapSurface {
 public:
-    // Without a sampler the surface is white, opaque and flat.
-    CLightmapObject(ReleasePtr<tarvix::IMesh> mesh, ReleasePtr<IGeomSampler> sampler);
+    // Without a sampler the surface is white, opaque and flat. `core` draws the object, to hide the sky behind it; null
+    // where there is no sky. Throws BufferError.
+    CLightmapObject(ReleasePtr<tarvix::IMesh> mesh, ReleasePtr<IGeomSampler> sampler, Core* core = nullptr);
 
     // ILightmapObject
     void* query(uint32_t wanted) override;
@@ -40,8 +43,11 @@ public:
     ColorRGB sampleAt(uint32_t face, float u, float v) const;
     float getOpacity(uint32_t face, float u, float v) const;
     CVector3 getFaceNormal(uint32_t face) const;  // before the placement, as all normals here
+    float getGatherRadius() const;                // above 0
 
     tarvix::IMesh& mesh() const { return *mesh_; }
+    // Null without `core`, and for an object that is not valid.
+    const CDrawnMesh* drawnMesh() const { return drawn_ && mesh_->isValid() ? &*drawn_ : nullptr; }
     const Masks& masks() const { return masks_; }
     // Those of a light with this mask.
     bool ignoresPhotons(uint32_t mask) const { return ignoresPhotons_ || !(masks_.photons & mask); }
@@ -49,6 +55,7 @@ public:
 private:
     ReleasePtr<tarvix::IMesh> mesh_;
     ReleasePtr<IGeomSampler> sampler_;  // or null
+    std::optional<CDrawnMesh> drawn_;
     CMatrix placement_;
     Masks masks_ = {0xffffffff, 0xffffffff};
     bool ignoresPhotons_ = false;
