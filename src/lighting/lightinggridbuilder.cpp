@@ -6,6 +6,7 @@
 #include "geomath/bsptree.h"
 #include "geomath/bsptreetests.h"
 #include "lighting/countedprogress.h"
+#include "lighting/lightmaplight.h"
 
 #include <bit>
 
@@ -100,19 +101,20 @@ void CLightingGridBuilder::addDirLight(uint16_t light, const CVector3& direction
     });
 }
 
-void CLightingGridBuilder::addPointLight(uint16_t light, const ColorRGB& color, const CVector3& position, float radius,
-                                         IProgressCallback* progress) {
+void CLightingGridBuilder::addPointLight(uint16_t light, const CLightmapLightPoint& lamp, IProgressCallback* progress) {
     // Things that move get light only where it is stronger than what surfaces store.
-    const float excess = (color.r + color.g + color.b) / 3 * 25.5f - 1;
-    const float reach = excess > 0 ? radius * std::sqrt(excess) : 0;
+    const float excess = averageColor(lamp.description().color) * 25.5f - 1;
+    const float reach = excess > 0 ? lamp.radius() * std::sqrt(excess) : 0;
     addLight(light, progress, [&](SampleResult* result, const CVector3& center, const CVector3& place) {
         // A cell more on each side, so that the light does not end within one.
-        const float gap = sqDistPointAabb(position, {center, data_.cellSize});
+        const float gap = sqDistPointAabb(lamp.position(), {center, data_.cellSize});
         if (reach == 0 || gap > reach * reach) return result->finish({}, 1);
-        const CVector3 way = place - position;
+        const CVector3 way = place - lamp.position();
         const float distance = length(way);
         if (distance == 0) return result->finish({}, 0);
-        tarvix_.castShadow(result, {position, way / distance}, distance, nullptr, tarvix::ITarvix::none,
+        const CVector3 direction = way / distance;
+        if (averageColor(lamp.colorTowards(direction)) < weakestLight) return result->finish({}, 1);
+        tarvix_.castShadow(result, {lamp.position(), direction}, distance, nullptr, tarvix::ITarvix::none,
                            tarvix::ITarvix::fromLight);
     });
 }

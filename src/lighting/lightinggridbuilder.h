@@ -5,6 +5,8 @@
 
 namespace renderer {
 
+class CLightmapLightPoint;
+
 // Finds out which lights reach the cells of a level's open space.
 class CLightingGridBuilder {
 public:
@@ -15,8 +17,7 @@ public:
     // `light` is its place among the lights of the bake. `progress` may be null.
     void addDirLight(uint16_t light, const CVector3& direction, IProgressCallback* progress);
 
-    void addPointLight(uint16_t light, const ColorRGB& color, const CVector3& position, float radius,
-                       IProgressCallback* progress);
+    void addPointLight(uint16_t light, const CLightmapLightPoint& lamp, IProgressCallback* progress);
 
     const CLightingGridBuildData& data() const { return data_; }
 

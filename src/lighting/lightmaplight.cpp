@@ -1,18 +1,15 @@
 #include "lighting/lightmaplight.h"
 
 #include "foundation/math.h"
+#include "lighting/lightinggridbuilder.h"
 #include "lighting/photonmap.h"
+#include "textures/texturedata.h"
 
 namespace renderer {
 
 namespace {
 
 constexpr float sunDistance = 10000;
-constexpr float weakestLight = 1.0f / 85;  // nobody sees less
-
-float average(const ColorRGB& color) {
-    return (color.r + color.g + color.b) * 0.33333334f;
-}
 
 struct LitResult final : CTarvix::CIntersectionResult {
     LitResult(ColorRGB& target, const ColorRGB& light) : target(target), light(light) {}
@@ -40,7 +37,7 @@ struct LitAllResult final : CTarvix::CIntersectionResult {
             texel.basisColors[side][i] += arriving * (towards * dot(direction, texel.basis[i]));
         }
         texel.allColor[side] += arriving;
-        texel.direction[side] -= direction * average(arriving);
+        texel.direction[side] -= direction * averageColor(arriving);
     }
 
     TexelLighting& texel;
@@ -72,14 +69,18 @@ bool CLightmapLight::litAll(TexelLighting& texel, CTarvix& tarvix, const Receive
     return true;
 }
 
+uint32_t CLightmapLight::getPhotonCount(uint32_t perPower) const {
+    return truncToInt<uint32_t>(description_.photonPower * static_cast<float>(perPower));
+}
+
 std::optional<CLightmapLight::Arrival> CLightmapLightPoint::arriveAt(const CVector3& position) const {
     const CVector3 way = position - position_;
     const float distance = length(way);
     if (!(distance > 0)) return {};
-    const ColorRGB& color = description().color;
-    const float excess = average(color) / weakestLight - 1;
-    if (!(excess > 0 && radius_ * std::sqrt(excess) > distance)) return {};
     const CVector3 direction = way / distance;
+    const ColorRGB color = colorTowards(direction);
+    const float excess = averageColor(color) / weakestLight - 1;
+    if (!(excess > 0 && radius_ * std::sqrt(excess) > distance)) return {};
     const float relative = distance / radius_;
     // The ray ends before the surface that it is meant for.
     return Arrival{direction,
@@ -95,12 +96,35 @@ std::optional<CLightmapLight::Arrival> CLightmapLightDir::arriveAt(const CVector
 
 void CLightmapLightPoint::shootPhotons(CPhotonMap& map, uint32_t count, const CAabb3D&,
                                        IProgressCallback* progress) const {
-    map.emitPointPhotons(*this, count, position_, radius_, progress);
+    map.emitPointPhotons(*this, count, progress);
+}
+
+void CLightmapLightPoint::addToLightingGrid(CLightingGridBuilder& grid, uint16_t index,
+                                            IProgressCallback* progress) const {
+    grid.addPointLight(index, *this, progress);
+}
+
+CLightmapLightCubemap::CLightmapLightCubemap(Description description, const CMatrix& placement, float radius,
+                                             std::shared_ptr<const CTextureDataCube> cube)
+    : CLightmapLightPoint(std::move(description), placement.rows[3], radius),
+      toLight_(invertRigidMatrix(placement)),
+      cube_(std::move(cube)) {}
+
+ColorRGB CLightmapLightCubemap::colorTowards(const CVector3& direction) const {
+    const ColorRGB& color = description().color;
+    if (!cube_) return color;
+    const ColorRGBA glass = cube_->sample(transformDirection(direction, toLight_));
+    return color * ColorRGB{glass.r, glass.g, glass.b};
 }
 
 void CLightmapLightDir::shootPhotons(CPhotonMap& map, uint32_t count, const CAabb3D& bounds,
                                      IProgressCallback* progress) const {
     map.emitDirectionalPhotons(*this, count, direction_, bounds, progress);
+}
+
+void CLightmapLightDir::addToLightingGrid(CLightingGridBuilder& grid, uint16_t index,
+                                          IProgressCallback* progress) const {
+    grid.addDirLight(index, direction_, progress);
 }
 
 }  // namespace renderer

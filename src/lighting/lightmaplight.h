@@ -7,7 +7,16 @@
 
 namespace renderer {
 
+class CLightingGridBuilder;
 class CPhotonMap;
+class CTextureDataCube;
+struct IDisplayedLight;
+
+// Nobody sees a light whose colours are darker on average.
+constexpr float weakestLight = 1.0f / 85;
+constexpr float averageColor(const ColorRGB& color) {
+    return (color.r + color.g + color.b) / 3;
+}
 
 // A light of a bake scene. It sends shadow rays to what it lights; the light arrives with the flush of the tracer.
 class CLightmapLight : public ILightmapLight {
@@ -42,9 +51,15 @@ public:
     bool litAll(TexelLighting& texel, CTarvix& tarvix, const Receiver& receiver, bool front, bool reverse,
                 ILitAllCallback* callback) const;
 
+    // How many photons it shoots where one with a power of 1 shoots `perPower`.
+    uint32_t getPhotonCount(uint32_t perPower) const;
     // Shoots `count` photons into a scene of that size.
     virtual void shootPhotons(CPhotonMap& map, uint32_t count, const CAabb3D& bounds,
                               IProgressCallback* progress) const = 0;
+    // `index` is its place among the lights of the bake. `progress` may be null.
+    virtual void addToLightingGrid(CLightingGridBuilder& grid, uint16_t index, IProgressCallback* progress) const = 0;
+    // What the light of the sky sees of it, or null.
+    virtual const IDisplayedLight* displayed() const { return nullptr; }
 
     // ILightmapLight
     void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
@@ -81,12 +96,19 @@ private:
 };
 
 // At the distance `radius` half of its light is left.
-class CLightmapLightPoint final : public CLightmapLight {
+class CLightmapLightPoint : public CLightmapLight {
 public:
     CLightmapLightPoint(Description description, const CVector3& position, float radius)
         : CLightmapLight(std::move(description)), position_(position), radius_(radius) {}
+
+    // Of the light that leaves it in that direction, a unit vector.
+    virtual ColorRGB colorTowards(const CVector3&) const { return description().color; }
+    const CVector3& position() const { return position_; }
+    float radius() const { return radius_; }
+
     void shootPhotons(CPhotonMap& map, uint32_t count, const CAabb3D& bounds,
                       IProgressCallback* progress) const override;
+    void addToLightingGrid(CLightingGridBuilder& grid, uint16_t index, IProgressCallback* progress) const override;
 
 private:
     std::optional<Arrival> arriveAt(const CVector3& position) const override;
@@ -95,12 +117,27 @@ private:
     float radius_;
 };
 
+// A lamp behind coloured glass: a cube texture around it says what gets through on each side.
+class CLightmapLightCubemap final : public CLightmapLightPoint {
+public:
+    // The placement turns and moves. Without a cube everything gets through.
+    CLightmapLightCubemap(Description description, const CMatrix& placement, float radius,
+                          std::shared_ptr<const CTextureDataCube> cube);
+
+    ColorRGB colorTowards(const CVector3& direction) const override;
+
+private:
+    CMatrix toLight_;
+    std::shared_ptr<const CTextureDataCube> cube_;
+};
+
 class CLightmapLightDir final : public CLightmapLight {
 public:
     CLightmapLightDir(Description description, const CVector3& direction)
         : CLightmapLight(std::move(description)), direction_(direction) {}
     void shootPhotons(CPhotonMap& map, uint32_t count, const CAabb3D& bounds,
                       IProgressCallback* progress) const override;
+    void addToLightingGrid(CLightingGridBuilder& grid, uint16_t index, IProgressCallback* progress) const override;
 
 private:
     std::optional<Arrival> arriveAt(const CVector3& position) const override;

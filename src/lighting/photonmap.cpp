@@ -1,7 +1,9 @@
 #include "lighting/photonmap.h"
 
+#include "foundation/errors.h"
 #include "geomath/boxes.h"
 #include "geomath/boxtests.h"
+#include "geomath/sampling.h"
 #include "lighting/countedprogress.h"
 #include "lighting/lightmaplight.h"
 
@@ -13,22 +15,7 @@ namespace {
 
 constexpr float pi = std::numbers::pi_v<float>;
 constexpr float maxFlight = 1000;
-constexpr float darkest = 1e-4f;           // lights below it shoot nothing
-constexpr float weakestLight = 1.0f / 85;  // nobody sees less
-
-CVector3 randomDirection(RandomGenerator& random) {
-    for (;;) {
-        const float x = randomFloatRange(random, -1, 1), y = randomFloatRange(random, -1, 1);
-        const CVector3 point = {x, y, randomFloatRange(random, -1, 1)};
-        const float squared = dot(point, point);
-        if (squared > 1e-6f && squared <= 1) return point / std::sqrt(squared);
-    }
-}
-
-CVector3 randomDirectionAbove(RandomGenerator& random, const CVector3& normal) {
-    const CVector3 direction = randomDirection(random);
-    return dot(direction, normal) < 0 ? -direction : direction;
-}
+constexpr float darkest = 1e-4f;  // lights below it shoot nothing
 
 bool isDark(const ColorRGB& color) {
     return color.r <= darkest && color.g <= darkest && color.b <= darkest;
@@ -115,14 +102,20 @@ void CPhotonMap::cast(Emission& emission, const ColorRGB& power, const CRay3D& r
     tarvix_.castNearest(new CPhotonState(*this, emission, power / (1 - bounceProbability_)), ray, maxDistance);
 }
 
-void CPhotonMap::emitPointPhotons(const CLightmapLight& light, uint32_t count, const CVector3& position, float radius,
-                                  IProgressCallback* progress) {
-    const ColorRGB& color = light.description().color;
-    if (count == 0 || isDark(color) || (color.r + color.g + color.b) / 3 <= weakestLight) return;
-    Emission emission(light, count, radius, progress);
+void CPhotonMap::emitPointPhotons(const CLightmapLightPoint& light, uint32_t count, IProgressCallback* progress) {
+    if (count == 0 || isDark(light.description().color)) return;
+    Emission emission(light, count, light.radius(), progress);
     const CTarvix::CancelOnExit guard(tarvix_);
-    const ColorRGB power = color * (4 * pi / static_cast<float>(count));
-    for (uint32_t i = 0; i < count; ++i) cast(emission, power, {position, randomDirection(random_)}, maxFlight);
+    const float share = 4 * pi / static_cast<float>(count);
+    for (uint32_t i = 0; i < count; ++i) {
+        const CVector3 direction = randomDirection(random_);
+        const ColorRGB color = light.colorTowards(direction);
+        if (averageColor(color) <= weakestLight) {
+            emission.progress.countDone();
+        } else {
+            cast(emission, color * share, {light.position(), direction}, maxFlight);
+        }
+    }
     tarvix_.flush();
 }
 
@@ -148,6 +141,55 @@ void CPhotonMap::emitDirectionalPhotons(const CLightmapLight& light, uint32_t co
         cast(emission, power, {middle + across * x + up * y, direction}, flight);
     }
     tarvix_.flush();
+}
+
+void CPhotonMap::emitVolumePhotons(const CLightmapLight& light, uint32_t count, const CVolumeLightData& surface,
+                                   float radius, IProgressCallback* progress) {
+    const ColorRGB& color = light.description().color;
+    if (count == 0 || isDark(color) || !(surface.area() > 0)) return;
+    const ColorRGB power = color * (surface.area() / static_cast<float>(count));
+    Emission emission(light, count, radius, progress);
+    const CTarvix::CancelOnExit guard(tarvix_);
+    for (uint32_t i = 0; i < count; ++i) {
+        const auto [place, normal] = surface.randomPoint(random_);
+        // A lamp is often an object of the scene, too, which must not catch its own light. Far from the origin a
+        // thousandth is less than what a float can tell apart.
+        const CVector3 reach = absolute(place);
+        const float gap = std::max(0.001f, std::max({reach.x, reach.y, reach.z}) * 1e-6f);
+        cast(emission, power, {place + normal * gap, randomDirectionAbove(random_, normal)}, maxFlight);
+    }
+    tarvix_.flush();
+}
+
+CPhotonMap::CVolumeLightData::CVolumeLightData(IBaseMesh& mesh, const CMatrix& placement) {
+    const std::span corners(mesh.getFaces(), size_t{3} * mesh.getFaceCount());
+    const std::span vertices(mesh.getVertices(), mesh.getVertexCount());
+    const auto place = [&](uint32_t vertex) {
+        if (vertex >= vertices.size()) throw gen_exception("the mesh of a light has wrong indices");
+        return transformPoint(vertices[vertex], placement);
+    };
+    for (size_t i = 0; i < corners.size(); i += 3) {
+        const Triangle triangle = {place(corners[i]), place(corners[i + 1]), place(corners[i + 2])};
+        const float doubleArea = length(cross(triangle[1] - triangle[0], triangle[2] - triangle[0]));
+        if (!(doubleArea > 0)) continue;  // it has no side to shine to
+        triangles_.push_back(triangle);
+        areaSums_.push_back(area() + doubleArea / 2);
+    }
+}
+
+CPhotonMap::CVolumeLightData::Point CPhotonMap::CVolumeLightData::randomPoint(RandomGenerator& random) const {
+    const auto found = std::ranges::lower_bound(areaSums_, randomUnitFloat(random) * area());
+    const auto& [a, b, c] = triangles_[static_cast<size_t>(found - areaSums_.begin())];
+    return {randomPointInTriangle(random, a, b, c), normalizeVector3(cross(b - a, c - a))};
+}
+
+bool CPhotonMap::CVolumeLightData::isInFront(const CVector3& point, const CVector3& normal) const {
+    return std::ranges::any_of(triangles_, [&](const Triangle& triangle) {
+        const auto& [a, b, c] = triangle;
+        const bool shines = dot(cross(b - a, c - a), point - a) >= 0;
+        return shines &&
+               std::ranges::any_of(triangle, [&](const CVector3& corner) { return dot(normal, corner - point) > 0; });
+    });
 }
 
 namespace {

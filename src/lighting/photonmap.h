@@ -11,6 +11,7 @@
 namespace renderer {
 
 class CLightmapLight;
+class CLightmapLightPoint;
 
 // A bit of light where it came to rest. Directions are packed as angles.
 struct Photon {
@@ -26,14 +27,19 @@ static_assert(sizeof(Photon) == 24);
 // Shoots the photons of lights into a scene, where they bounce until a surface keeps them.
 class CPhotonMap {
 public:
+    class CVolumeLightData;
+
     // Photons that never bounced are only kept with `storeDirect`.
     CPhotonMap(CTarvix& tarvix, uint32_t maxBounces, float bounceProbability, bool storeDirect);
 
     // They return when all photons have come to rest. `progress` may be null.
-    void emitPointPhotons(const CLightmapLight& light, uint32_t count, const CVector3& position, float radius,
-                          IProgressCallback* progress);
+    void emitPointPhotons(const CLightmapLightPoint& light, uint32_t count, IProgressCallback* progress);
     void emitDirectionalPhotons(const CLightmapLight& light, uint32_t count, const CVector3& direction,
                                 const CAabb3D& bounds, IProgressCallback* progress);
+    // From all over the surface, to all sides in front of it. They fade with their way as those of a lamp with that
+    // radius, or not at all where it is 0.
+    void emitVolumePhotons(const CLightmapLight& light, uint32_t count, const CVolumeLightData& surface, float radius,
+                           IProgressCallback* progress);
 
     // Those that bounced, then the direct ones.
     std::array<std::vector<Photon>, 2> photons;
@@ -50,6 +56,28 @@ private:
     RandomGenerator random_;
 };
 
+// The surface of a mesh that glows, in the world. Its faces shine to the side from which their corners go round
+// clockwise.
+class CPhotonMap::CVolumeLightData {
+public:
+    // Throws std::runtime_error for indices beyond the vertices.
+    CVolumeLightData(IBaseMesh& mesh, const CMatrix& placement);
+
+    struct Point {
+        CVector3 position, normal;
+    };
+    Point randomPoint(RandomGenerator& random) const;  // only where there is an area
+    float area() const { return areaSums_.empty() ? 0 : areaSums_.back(); }
+    // Whether anything of it shines on a surface at the point.
+    bool isInFront(const CVector3& point, const CVector3& normal) const;
+
+private:
+    using Triangle = std::array<CVector3, 3>;
+
+    std::vector<Triangle> triangles_;
+    std::vector<float> areaSums_;  // of each and all before it
+};
+
 // Photons in order, to find the light that arrives around a point.
 class CGIData {
 public:
@@ -60,6 +88,10 @@ public:
     // `mask`. The radius is above 0.
     ColorRGB gatherPhotons(const CVector3& position, const CVector3& normal, float radius, bool includeDirect,
                            uint32_t tag, uint32_t mask) const;
+    // Of map 0 or 1, as in CPhotonMap; none in others.
+    uint32_t getPhotonCount(uint32_t map) const {
+        return map < maps_.size() ? static_cast<uint32_t>(maps_[map].photons.size()) : 0;
+    }
 
 private:
     struct Map {

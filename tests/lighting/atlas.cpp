@@ -3,6 +3,7 @@
 #include "foundation/errors.h"
 #include "foundation/math.h"
 #include "geomath/rasterizetriangle.h"
+#include "lighting/testmesh.h"
 #include "testrooms.h"
 
 #include <cmath>
@@ -12,24 +13,6 @@
 using namespace renderer;
 
 namespace {
-
-struct TestMesh final : IBaseMesh {
-    void* query(uint32_t) override { return nullptr; }
-    uint32_t getFaceCount() override { return static_cast<uint32_t>(faces.size() / 3); }
-    const uint32_t* getFaces() override { return faces.data(); }
-    uint32_t getVertexCount() override { return static_cast<uint32_t>(vertices.size()); }
-    const CVector3* getVertices() override { return vertices.data(); }
-
-    // Two faces, with vertices of their own.
-    void addRectangle(const CVector3& at, const CVector3& right, const CVector3& up) {
-        const uint32_t first = getVertexCount();
-        vertices.insert(vertices.end(), {at, at + right, at + right + up, at + up});
-        for (const uint32_t corner : {0, 1, 2, 0, 2, 3}) faces.push_back(first + corner);
-    }
-
-    std::vector<uint32_t> faces;
-    std::vector<CVector3> vertices;
-};
 
 // Each rectangle of the mesh as a chart, as a bake of instances makes them.
 Charts rectangleCharts(const TestMesh& mesh) {

@@ -2,6 +2,7 @@
 
 #include "lighting/bakescene.h"
 #include "lighting/lightinggrid.h"
+#include "lighting/lightmaplight.h"
 
 #include <gtest/gtest.h>
 
@@ -47,7 +48,8 @@ TEST(LightingGridBuilder, FindsHowFarALampReaches) {
     BakeScene scene;
     Room room;
     CLightingGridBuilder builder(room, scene.tarvix, 1, {});
-    builder.addPointLight(0, {1, 1, 1}, {-3.5f, 0.5f, -3.5f}, 1, nullptr);  // 4.95 units far
+    const CLightmapLightPoint light({.color = {1, 1, 1}}, {-3.5f, 0.5f, -3.5f}, 1);  // 4.95 units far
+    light.addToLightingGrid(builder, 0, nullptr);
     const uint32_t lamp[] = {7};
     const CLightingGrid grid(builder.data(), lamp);
     const std::pair<float, float> places[] = {{-3.5f, 1}, {1.5f, 1}, {3.5f, 0}};

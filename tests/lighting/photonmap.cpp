@@ -1,7 +1,8 @@
 #include "lighting/photonmap.h"
 
 #include "lighting/bakescene.h"
-#include "lighting/lightmaplight.h"
+#include "lighting/lightmaplightvolume.h"
+#include "lighting/testmesh.h"
 
 #include <gtest/gtest.h>
 
@@ -64,4 +65,26 @@ TEST(PhotonMap, LetsPhotonsThroughGlass) {
     const auto onFloor =
         std::ranges::count_if(map.photons[1], [](const auto& photon) { return photon.position.y < 1; });
     EXPECT_NEAR(static_cast<float>(onFloor) / static_cast<float>(map.photons[1].size()), 0.7f, 0.01f);
+}
+
+TEST(PhotonMap, SpreadsTheLightOfAGlowingMesh) {
+    seedAllGenerators(1);
+    BakeScene scene;
+    scene.addPane(0);  // the lamp lies right on it
+    scene.addPane(4);
+    TestMesh mesh;
+    mesh.addRectangle({-0.5f, 0, -0.5f}, {0, 0, 1}, {1, 0, 0});
+    mesh.addRectangle({}, {}, {1, 0, 0});  // without an area
+    const renderer::CLightmapLightVolume lamp({.color = {100, 50, 0}}, mesh, {}, 0, nullptr);
+    CPhotonMap map(scene.tarvix, 0, 0, true);
+    lamp.shootPhotons(map, 100000, bounds, nullptr);
+    for (const renderer::Photon& photon : map.photons[1]) ASSERT_GT(photon.position.y, 3);
+    EXPECT_NEAR(static_cast<float>(map.photons[1].size()), 41700, 1000) << "the ceiling's part of the half sphere";
+
+    const ColorRGB above = CGIData(std::move(map), 20, 1).gatherPhotons({0, 4, 0}, down, 1, true, 1, 1);
+    EXPECT_NEAR(above.r, 100 / (2 * 3.14159f * 4 * 4), 0.06f);
+    EXPECT_NEAR(above.g, above.r / 2, 0.01f);
+
+    mesh.faces.back() = 100;
+    EXPECT_THROW(renderer::CLightmapLightVolume({}, mesh, {}, 0, nullptr), std::runtime_error);
 }

@@ -1,6 +1,8 @@
 #include "lighting/skylightsystem.h"
 
 #include "folders.h"
+#include "lighting/lightmaplightvolume.h"
+#include "lighting/testmesh.h"
 #include "textures/texturekit.h"
 
 #include <numbers>
@@ -128,37 +130,25 @@ TEST_F(SkyLight, SurvivesTheLossOfTheDevice) {
     EXPECT_EQ(measure(place, {&wall}).r, before);
 }
 
-namespace {
-
-// A rectangle that glows towards the side from which its corners go round clockwise.
-struct Lamp final : IDisplayedLight {
-    Lamp(Core& core, CDrawnMesh shape) : core(core), shape(std::move(shape)) {}
-    bool isInFront(const CVector3&, const CVector3& normal) const override { return normal.y > 0; }
-    void draw(const std::array<CPlane3D, 6>& planes, const CMatrix4& viewProjection) const override {
-        constexpr float color[] = {2, 0, 0, 0};
-        core.device()->SetPixelShader(core.internals().simpleColor());
-        core.device()->SetPixelShaderConstantF(0, color, 1);
-        shape.draw(planes, viewProjection);
-    }
-
-    Core& core;
-    CDrawnMesh shape;
-};
-
-}  // namespace
-
 TEST_F(SkyLight, ComesFromDisplayedLightsToo) {
-    const Rectangle downwards = {{{-500, 1, -500}, {500, 1, -500}, {500, 1, 500}, {-500, 1, 500}}};
-    const Rectangle upwards = {downwards[3], downwards[2], downwards[1], downwards[0]};
     const CDrawnMesh board = mesh({{{-500, 0.5f, -500}, {500, 0.5f, -500}, {500, 0.5f, 500}, {-500, 0.5f, 500}}});
-    const Lamp lamp(kit.core, mesh(downwards)), turnedAway(kit.core, mesh(upwards));
+    const CMatrix raised = {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {-500, 1, -500}}};
+    const CVector3 x = {1000, 0, 0}, z = {0, 0, 1000};
+    TestMesh downwards, upwards;
+    downwards.addRectangle({}, x, z);
+    upwards.addRectangle({}, z, x);
+    const CLightmapLight::Description red = {.color = {2, 0, 0}};
+    const CLightmapLightVolume lamp(red, downwards, raised, 0, &kit.core),
+        turnedAway(red, upwards, raised, 0, &kit.core);
     EXPECT_EQ(measure({{}, up}), ColorRGB()) << "in the dark";
     expectColor(measure({{}, up}, {}, {&lamp}), {2, 0, 0}, 0.02f, "under a lamp");
     EXPECT_EQ(measure({{}, -up}, {}, {&lamp}), ColorRGB()) << "on the reverse side";
     expectColor(measure({{}, up}, {&board}, {&lamp}), {}, 0.02f, "behind a board");
-    expectColor(measure({{}, up}, {}, {&turnedAway}), {}, 0.02f, "behind the lamp");
+    EXPECT_EQ(measure({{}, up}, {}, {&turnedAway}), ColorRGB()) << "behind the lamp";
     paintSky(0xFF0000FF);
     expectColor(measure({{}, up}, {}, {&lamp}), {2, 0, 1}, 0.02f, "it adds to the sky");
+    EXPECT_EQ(lamp.displayed(), &lamp);
+    EXPECT_FALSE(CLightmapLightVolume(red, downwards, raised, 0, nullptr).displayed());
 }
 
 TEST(SkyLightSystem, NeedsItsWeights) {
