@@ -113,10 +113,6 @@ private:
     RegionOf regionOf_;
 };
 
-uint32_t packColor(const ColorRGB& color) {
-    return std::bit_cast<uint32_t>(colorToRgbe(color));
-}
-
 std::vector<uint8_t> packLightList(const LightList& list, bool withShares) {
     std::vector<uint8_t> bytes;
     const auto add16 = [&](size_t value) {

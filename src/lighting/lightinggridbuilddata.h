@@ -1,13 +1,18 @@
 #pragma once
 
-#include "norvane/base.h"
+#include "foundation/packedvalues.h"
 
 #include <array>
+#include <bit>
 #include <compare>
 #include <map>
 #include <vector>
 
 namespace renderer {
+
+inline uint32_t packColor(const ColorRGB& color) {
+    return std::bit_cast<uint32_t>(colorToRgbe(color));
+}
 
 // What a bake finds out about each cell of a lighting grid, before cells that are alike are joined. Colours are RGBE.
 struct CLightingGridBuildData {

@@ -5,8 +5,10 @@
 #include "geomath/boxtests.h"
 #include "geomath/bsptree.h"
 #include "geomath/bsptreetests.h"
+#include "geomath/sampling.h"
 #include "lighting/countedprogress.h"
 #include "lighting/lightmaplight.h"
+#include "lighting/photonmap.h"
 
 #include <bit>
 
@@ -60,15 +62,24 @@ CLightingGridBuilder::CLightingGridBuilder(IPolygonSource& polygons, CTarvix& ta
     for (CVector3& vertex : vertices) vertex = transformPoint(vertex, placement);
     divide(boundsFromPoints(vertices), cellSize);
 
-    const CMatrix toSource = invertRigidMatrix(placement);
     const CLightingGridBuildData::LightList& unlit = data_.lightLists.emplace().first->first;
     data_.lightLists.begin()->second = static_cast<uint32_t>(spaces_.size());
     data_.cells.assign(spaces_.size(), {&unlit});
-    for (size_t cell = 0; cell < spaces_.size(); ++cell) {
-        const CVector3 center = cellCorner(cell) + data_.cellSize * 0.5f;
-        if (!treeSearchSphere(space.tree, {transformPoint(center, toSource), 0.001f})) continue;
-        spaces_[cell] = tarvix.system().testBox(center, data_.cellSize) ? Space::partial : Space::open;
-    }
+    findSpaces(space.tree, invertRigidMatrix(placement));
+}
+
+void CLightingGridBuilder::findSpaces(const CBSPTree& openSpace, const CMatrix& toSource) {
+    // Most cells lie far from any surface: whole blocks are ruled out at once.
+    constexpr uint32_t blockEdge = 5;
+    tarvix::ISystem& rays = tarvix_.system();
+    forEachBlock(blockEdge, [&](const CVector3& middle, std::span<const size_t> cells) {
+        const bool crowded = rays.testBox(middle, data_.cellSize * float{blockEdge});
+        for (const size_t cell : cells) {
+            const CVector3 center = cellCenter(cell);
+            if (!treeSearchSphere(openSpace, {transformPoint(center, toSource), 0.001f})) continue;
+            spaces_[cell] = crowded && rays.testBox(center, data_.cellSize) ? Space::partial : Space::open;
+        }
+    });
 }
 
 void CLightingGridBuilder::divide(const CBounds3D& bounds, float cellSize) {
@@ -92,6 +103,30 @@ CVector3 CLightingGridBuilder::cellCorner(size_t cell) const {
     const CVector3 place = {static_cast<float>(cell % width), static_cast<float>(cell / width % height),
                             static_cast<float>(cell / width / height)};
     return data_.origin + eachComponent([](float a, float b) { return a * b; }, place, data_.cellSize);
+}
+
+CVector3 CLightingGridBuilder::cellCenter(size_t cell) const {
+    return cellCorner(cell) + data_.cellSize * 0.5f;
+}
+
+// visit(middle, cells) for each block of `edge` cells along each axis. The last ones reach beyond the grid.
+template <typename Visit>
+void CLightingGridBuilder::forEachBlock(uint32_t edge, Visit visit) const {
+    const auto& [width, height, depth] = data_.cellCounts;
+    std::vector<size_t> cells;
+    for (uint32_t z = 0; z < depth; z += edge) {
+        for (uint32_t y = 0; y < height; y += edge) {
+            for (uint32_t x = 0; x < width; x += edge) {
+                cells.clear();
+                for (uint32_t i = 0; i < edge * edge * edge; ++i) {
+                    const uint32_t cellX = x + i % edge, cellY = y + i / edge % edge, cellZ = z + i / edge / edge;
+                    if (cellX < width && cellY < height && cellZ < depth)
+                        cells.push_back((size_t{cellZ} * height + cellY) * width + cellX);
+                }
+                visit(cellCorner(cells[0]) + data_.cellSize * (static_cast<float>(edge) / 2), std::span(cells));
+            }
+        }
+    }
 }
 
 void CLightingGridBuilder::addDirLight(uint16_t light, const CVector3& direction, IProgressCallback* progress) {
@@ -119,6 +154,62 @@ void CLightingGridBuilder::addPointLight(uint16_t light, const CLightmapLightPoi
     });
 }
 
+void CLightingGridBuilder::addSky(const SkyQuery& querySky, IProgressCallback* progress) {
+    constexpr uint32_t blockEdge = 2;  // asking takes long, and the sky changes little
+    CCountedProgress counted(progress, spaces_.size());
+    forEachBlock(blockEdge, [&](const CVector3& middle, std::span<const size_t> cells) {
+        if (std::ranges::any_of(cells, [&](size_t cell) { return spaces_[cell] != Space::solid; })) {
+            const uint32_t color = packColor(querySky(middle, {0, -1, 0}) + querySky(middle, {0, 1, 0}));
+            for (const size_t cell : cells) data_.cells[cell].skyColor = color;
+        }
+        counted.countDone(cells.size());
+    });
+}
+
+namespace {
+
+// The light that a surface sends back to the middle of a cell.
+struct IndirectResult final : CTarvix::CNearestIntersectionResult {
+    IndirectResult(const CGIData& photons, ColorRGB& sum) : photons(photons), sum(sum) {}
+    void hit(const CRay3D& ray, const Surface& surface) override {
+        const ColorRGB arriving =
+            photons.gatherPhotons(ray.origin + ray.direction * surface.distance, surface.normal,
+                                  surface.object.getGatherRadius(), true, Photon::ofGridLight, Photon::ofGridLight);
+        sum += surface.color * arriving * -ray.direction.y;
+        delete this;
+    }
+    void miss(const CRay3D&) override { delete this; }
+
+    const CGIData& photons;
+    ColorRGB& sum;
+};
+
+}  // namespace
+
+void CLightingGridBuilder::addIndirectLight(uint32_t channel, uint32_t rayCount, const CGIData& photons,
+                                            IProgressCallback* progress) {
+    constexpr float farthest = 1000;
+    std::vector<ColorRGB> sums(spaces_.size());
+    CCountedProgress counted(progress, spaces_.size());
+    const CTarvix::CancelOnExit guard(tarvix_);
+    for (size_t cell = 0; cell < spaces_.size(); ++cell) {
+        for (uint32_t i = 0; i < rayCount && spaces_[cell] != Space::solid; ++i) {
+            const CVector3 direction = randomDirectionAbove(random_, {0, -1, 0});  // what lies below shines up
+            tarvix_.castNearest(new IndirectResult(photons, sums[cell]), {cellCenter(cell), direction}, farthest);
+        }
+        counted.countDone();
+    }
+    tarvix_.flush();
+
+    std::vector<uint32_t>* const layer = channel ? &data_.layers[channel] : nullptr;
+    if (layer) layer->resize(spaces_.size());
+    for (size_t cell = 0; cell < spaces_.size(); ++cell) {
+        if (spaces_[cell] == Space::solid || rayCount == 0) continue;
+        uint32_t& color = layer ? (*layer)[cell] : data_.cells[cell].indirectColor;
+        color = packColor(sums[cell] / static_cast<float>(rayCount));
+    }
+}
+
 // castSample(result, middle of the cell, place) for each sample of the open cells.
 template <typename Cast>
 void CLightingGridBuilder::addLight(uint16_t light, IProgressCallback* progress, Cast castSample) {
@@ -126,7 +217,7 @@ void CLightingGridBuilder::addLight(uint16_t light, IProgressCallback* progress,
     CCountedProgress counted(progress, uint64_t{8} * spaces_.size());
     const CTarvix::CancelOnExit guard(tarvix_);
     const auto cast = [&](size_t cell, const CVector3& place, uint8_t eighths) {
-        castSample(new SampleResult(lighting[cell], eighths, counted), cellCorner(cell) + data_.cellSize * 0.5f, place);
+        castSample(new SampleResult(lighting[cell], eighths, counted), cellCenter(cell), place);
     };
     for (size_t cell = 0; cell < spaces_.size(); ++cell) {
         const CVector3 corner = cellCorner(cell), quarter = data_.cellSize * 0.25f;

@@ -1,10 +1,15 @@
 #pragma once
 
+#include "foundation/random.h"
+#include "geomath/bsptree.h"
 #include "lighting/lightinggridbuilddata.h"
 #include "lighting/tarvix.h"
 
+#include <functional>
+
 namespace renderer {
 
+class CGIData;
 class CLightmapLightPoint;
 
 // Finds out which lights reach the cells of a level's open space.
@@ -19,13 +24,25 @@ public:
 
     void addPointLight(uint16_t light, const CLightmapLightPoint& lamp, IProgressCallback* progress);
 
+    // Answers what light arrives at a point from the half sphere around a direction.
+    using SkyQuery = std::function<ColorRGB(const CVector3& position, const CVector3& direction)>;
+    void addSky(const SkyQuery& querySky, IProgressCallback* progress);
+
+    // Light that bounced, from `rayCount` directions for each cell. Channel 0 gives the grid its own colours, others a
+    // group.
+    void addIndirectLight(uint32_t channel, uint32_t rayCount, const CGIData& photons, IProgressCallback* progress);
+
     const CLightingGridBuildData& data() const { return data_; }
 
 private:
     enum class Space : uint8_t { solid, open, partial };  // partial: open, with surfaces in it
 
     void divide(const CBounds3D& bounds, float cellSize);
+    void findSpaces(const CBSPTree& openSpace, const CMatrix& toSource);
     CVector3 cellCorner(size_t cell) const;
+    CVector3 cellCenter(size_t cell) const;
+    template <typename Visit>
+    void forEachBlock(uint32_t edge, Visit visit) const;
     template <typename Cast>
     void addLight(uint16_t light, IProgressCallback* progress, Cast castSample);
     void addToList(size_t cell, const CLightingGridBuildData::CellLight& light);
@@ -33,6 +50,7 @@ private:
     CTarvix& tarvix_;
     CLightingGridBuildData data_;
     std::vector<Space> spaces_;  // of each cell
+    RandomGenerator random_;
 };
 
 }  // namespace renderer
