@@ -36,6 +36,7 @@ struct SampleResult final : CTarvix::CIntersectionResult {
     SampleResult(CellLighting& cell, uint8_t eighths, CCountedProgress& progress)
         : cell(cell), eighths(eighths), progress(progress) {}
     void finish(const CRay3D&, float opacity) override {
+        const std::unique_ptr<SampleResult> self(this);  // the progress may throw
         const int count = std::popcount(eighths);
         if (opacity >= 0.9f) {
             cell.shadowMask |= eighths;
@@ -43,7 +44,6 @@ struct SampleResult final : CTarvix::CIntersectionResult {
             cell.share = static_cast<uint16_t>(cell.share + (32 - truncToInt(opacity * 32 + 0.5f)) * count);
         }
         progress.countDone(static_cast<uint64_t>(count));
-        delete this;
     }
 
     CellLighting& cell;

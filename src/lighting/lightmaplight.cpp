@@ -27,9 +27,9 @@ struct LitAllResult final : CTarvix::CIntersectionResult {
                  CLightmapLight::ILitAllCallback* callback)
         : texel(texel), side(side), direction(direction), light(light), callback(callback) {}
     void finish(const CRay3D&, float opacity) override {
+        const std::unique_ptr<LitAllResult> self(this);  // the callback may throw
         if (opacity < 1) add(light * (1 - opacity));
         if (callback) callback->onRayDone();
-        delete this;
     }
     void add(const ColorRGB& arriving) {
         const float towards = side == 0 ? -1.0f : 1.0f;
