@@ -56,6 +56,7 @@ enum Kind : uint32_t {
     waves = 133,
     reflectedScene = 141,
     refractedScene = 142,
+    scaledUV = 143,
     viewAngle = 148,
     formula = 149,
     dullLight = 150,
@@ -198,6 +199,16 @@ void makeGrass(Draft& draft) {
 void makeSand(Draft& draft) {
     const Value dune = draft.texture("sand");
     draft.show(draft.add(bumpyLight, {dune}, {{"Normal Map", "sand_normal", "Normal Map"}}), dune);
+}
+
+// Blades and grains repeat, where the path runs does not.
+void makeMeadow(Draft& draft) {
+    const Value whole = draft.add(uv), close = draft.add(scaledUV, {whole}, {{"Scale", "24", "Repetitions"}});
+    const Value tint = draft.add(textureAndAlpha, {whole}, {{"Texture", "hill", "Tint and path"}});
+    const Value meadow = draft.add(textureRGB, {close}, {{"Texture", "grass", "Grass"}});
+    const Value path = draft.add(textureRGB, {close}, {{"Texture", "sand", "Path"}});
+    const Value ground = draft.add(timesColor, {draft.add(blendRGB, {meadow, path, {tint.node, 1}}), tint});
+    draft.show(draft.add(dullLight, {ground}), ground);
 }
 
 void makeGlossyRelief(Draft& draft, const std::string& texture, const char* gloss, const char* power) {
@@ -366,6 +377,7 @@ struct Sample {
 constexpr Sample samples[] = {
     {"Bricks", u"A texture, and the light on it.", makeBricks},
     {"Grass", u"A texture, and the light on it.", makeGrass},
+    {"Meadow", u"Grass, and a path that is worn into it.", makeMeadow},
     {"Sand", u"Has bumps, but no highlights.", makeSand},
     {"Cobbles", u"Has bumps, and shines where it is wet.", makeCobbles},
     {"Planks", u"Varnished wood.", makePlanks},

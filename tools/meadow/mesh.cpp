@@ -1,0 +1,95 @@
+#include "mesh.h"
+
+#include "foundation/math.h"
+#include "foundation/values.h"
+#include "samples/noise.h"
+
+#include <numbers>
+
+namespace {
+
+constexpr float pi = std::numbers::pi_v<float>;
+
+// Pictures of the plant, around its middle. No two stand in one plane, and together they lean to no side.
+MeshSource makePanels(const Plant& plant, const CVector2& size) {
+    MeshSource mesh;
+    for (uint32_t panel = 0; panel < plant.panels; ++panel) {
+        const auto count = static_cast<float>(plant.panels), pieces = static_cast<float>(plant.pieces);
+        const float turn = pi * static_cast<float>(panel) * (count + 1) / count;
+        const CVector3 outwards = {std::sin(turn), 0, std::cos(turn)};
+        const CVector3 side = CVector3{outwards.z, 0, -outwards.x} * (panel % 2 ? -size.x : size.x);
+        CVector3 middle = outwards * plant.apart;
+        for (uint32_t row = 0; row <= plant.pieces; ++row) {
+            const float height = static_cast<float>(row) / pieces;
+            const auto first = static_cast<uint32_t>(mesh.vertices.size());
+            mesh.vertices.push_back({middle - side / 2, {0, 1 - height}});
+            mesh.vertices.push_back({middle + side / 2, {1, 1 - height}});
+            if (row < plant.pieces) {
+                mesh.faces.push_back({first, first + 2, first + 3});
+                mesh.faces.push_back({first, first + 3, first + 1});
+            }
+            const float lean = (plant.lean + plant.bend * (height + 0.5f / pieces)) * pi / 180;
+            middle += (outwards * std::sin(lean) + CVector3{0, std::cos(lean), 0}) * (size.y / pieces);
+        }
+    }
+    return mesh;
+}
+
+// The picture runs around it, from its foot, a little below the ground, to its top.
+MeshSource makeStone(const Plant& plant, const CVector2& size) {
+    struct Ring {
+        float height, radius;
+    };
+    constexpr Ring rings[] = {{-0.1f, 0.46f}, {0.35f, 0.5f}, {0.8f, 0.38f}, {1, 0.1f}};
+    MeshSource mesh;
+    for (const Ring& ring : rings) {
+        const auto below = static_cast<uint32_t>(mesh.vertices.size()) - plant.sides - 1;
+        for (uint32_t side = 0; side <= plant.sides; ++side) {
+            const auto corner = static_cast<int32_t>(side % plant.sides);
+            const float around = static_cast<float>(side) / static_cast<float>(plant.sides);
+            const float radius = ring.radius * (0.8f + 0.35f * random(corner, 0, 1)), turn = 2 * pi * around;
+            const float height = ring.height * (0.85f + 0.3f * random(corner, 1, 1));
+            mesh.vertices.push_back(
+                {{radius * size.x * std::cos(turn), height * size.y, radius * size.x * 0.75f * std::sin(turn)},
+                 {around, std::min(1 - ring.height, 1.0f)}});
+            if (&ring == rings || side == plant.sides) continue;
+            const uint32_t from = below + side, above = from + plant.sides + 1;
+            mesh.faces.push_back({from, above, above + 1});
+            mesh.faces.push_back({from, above + 1, from + 1});
+        }
+    }
+    return mesh;
+}
+
+}  // namespace
+
+MeshSource shapePlant(const Plant& plant, const CVector2& size) {
+    return plant.sides > 0 ? makeStone(plant, size) : makePanels(plant, size);
+}
+
+std::string MeshSource::describe(const std::string& texture) const {
+    std::string positions, normals, coordinates, corners;
+    const auto shorter = [](float value) { return std::round(value * 10000) / 10000; };
+    const auto vector = [&](const CVector3& value) {
+        return "\n  <e t=\"7\">" + toText(eachComponent(shorter, value)) + "</e>";
+    };
+    for (const Vertex& vertex : vertices) {
+        positions += vector(vertex.position);
+        normals += vector(vertex.normal);
+    }
+    for (const std::array<uint32_t, 3>& face : faces) {
+        corners += "\n  <e>";
+        coordinates += "\n  <e>";
+        for (int twice = 0; twice < 2; ++twice)  // positions, normals
+            for (const uint32_t corner : face) corners += "<e t=\"2\">" + std::to_string(corner) + "</e>";
+        for (const uint32_t corner : face)
+            coordinates += "<e t=\"6\">" + toText(eachComponent(shorter, vertices[corner].coordinates)) + "</e>";
+        corners += "<e t=\"2\">0</e></e>";
+        coordinates += "</e>";
+    }
+    return "<root><Mesh>\n <Materials><e><Name t=\"5\">" + texture +
+           "</Name><Type t=\"5\">std</Type><DiffuseMap><Name t=\"5\">" + texture +
+           ".tga</Name></DiffuseMap></e></Materials>\n <Vertices>" + positions + "</Vertices>\n <Normals>" + normals +
+           "</Normals>\n <Coords><Diffuse><e t=\"2\">0</e>" + coordinates + "</Diffuse></Coords>\n <Faces>" + corners +
+           "</Faces>\n</Mesh></root>\n";
+}
