@@ -29,3 +29,4 @@ std::unique_ptr<Scene> createComposer(const Display& display);
 std::unique_ptr<Scene> createWorld(const Display& display);
 std::unique_ptr<Scene> createMaterials(const Display& display);
 std::unique_ptr<Scene> createGeometry(const Display& display);
+std::unique_ptr<Scene> createMeadow(const Display& display);
