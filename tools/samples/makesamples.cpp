@@ -73,6 +73,7 @@ public:
     void makeCoronas();
     void makeRidge();
     void makeShimmer();
+    void makeWisps();
     void saveLibrary();
 
 private:
@@ -100,7 +101,7 @@ Workshop::Workshop(const std::filesystem::path& data, const std::filesystem::pat
 }
 
 void Workshop::tell(const WText& name) {
-    constexpr size_t others = 7;
+    constexpr size_t others = 8;
     std::printf("%zu of %zu: %s\n", ++begun_, std::size(samples) + others, wideToUtf8(name).c_str());
     std::fflush(stdout);
 }
@@ -249,6 +250,12 @@ void Workshop::makeShimmer() {
     addPicture(u"shimmer", u"Light", TextureFormat::argb, *makeImage(edge, Canvas(edge, shimmer).colors()));
 }
 
+void Workshop::makeWisps() {
+    tell(u"wisps");
+    constexpr uint32_t edge = 256;
+    addPicture(u"wisps", u"Nature", TextureFormat::argb, *makeImage(edge, Canvas(edge, wisps).colors()));
+}
+
 void Workshop::saveLibrary() {
     if (!renderer_->getTextureLibrary()->save()) throw write_error();
 }
@@ -266,6 +273,7 @@ void makeSamples(const std::filesystem::path& data) {
         workshop.makeCoronas();
         workshop.makeRidge();
         workshop.makeShimmer();
+        workshop.makeWisps();
         workshop.saveLibrary();
     }
     constexpr auto replacing =

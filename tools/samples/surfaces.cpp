@@ -460,3 +460,16 @@ Texel shimmer(const CVector2& at) {
     const auto bend = [&](uint32_t seed) { return 0.5f + 0.5f * layers(at, {9, 5}, 3, seed); };
     return {{saturate(bend(251)), saturate(bend(261)), 0.5f}};
 }
+
+Texel wisps(const CVector2& at) {
+    const auto density = [](const CVector2& place) {
+        constexpr float curl = 0.05f;
+        const CVector2 drift = {layers(place, {4, 4}, 3, 271), layers(place, {4, 4}, 3, 281)};
+        return smoothstep(-0.75f, 0.75f, layers(place + drift * curl, {4, 4}, 5, 291));
+    };
+    constexpr float step = 1.0f / 256, steepness = 5;
+    const float here = density(at);
+    const float right = density({at.x + step, at.y}) - here, down = density({at.x, at.y + step}) - here;
+    const float other = smoothstep(-0.8f, 0.8f, layers(at, {5, 5}, 4, 301));
+    return {{saturate(0.5f + steepness * right), saturate(0.5f + steepness * down), other}, 0, here};
+}

@@ -38,3 +38,7 @@ Texel ridge(const CVector2& at);
 
 // How hot air bends what is behind it: 0.5 in red and green is straight on.
 Texel shimmer(const CVector2& at);
+
+// Smoke, flames and all that drifts: how dense it is in alpha, which way that changes in red and green, with 0.5 for not
+// at all, and another pattern in blue.
+Texel wisps(const CVector2& at);
