@@ -64,7 +64,7 @@ struct TestRooms {
     renderer::Shaders shaders{core};
     renderer::Textures textures{core, shaders, configuration};
     renderer::Overlay overlay{core, textures};
-    renderer::Lighting lighting;
+    renderer::Lighting lighting{shaders, textures};
     renderer::Effects effects{core, shaders, textures};
     renderer::Scenes scenes{effects};
     renderer::Particles particles{scenes};

@@ -7,6 +7,7 @@
 #include <d3dx9.h>
 #include <cstring>
 #include <numbers>
+#include <numeric>
 #include <stdexcept>
 
 namespace renderer {
@@ -84,6 +85,33 @@ private:
 };
 
 }  // namespace
+
+std::vector<FaceMetric> measureSignals(IDirect3DDevice9& device, IBaseMesh& mesh, std::span<const FaceSignal> signals) {
+    ComPtr<ID3DXMesh> single;  // for one face after the other
+    check(D3DXCreateMeshFVF(1, 3, D3DXMESH_SYSTEMMEM, D3DFVF_XYZ | D3DFVF_TEX1, &device, single.put()));
+    void* data = nullptr;
+    check(single->LockIndexBuffer(0, &data));
+    std::iota(static_cast<uint16_t*>(data), static_cast<uint16_t*>(data) + 3, uint16_t{0});
+    single->UnlockIndexBuffer();
+
+    std::vector<FaceMetric> metrics(signals.size());
+    for (size_t face = 0; face < signals.size(); ++face) {
+        const auto& [width, height, texels, corners] = signals[face];
+        if (!texels) continue;
+        check(single->LockVertexBuffer(0, &data));
+        for (size_t i = 0; i < 3; ++i) {
+            const CVector2 coords = {(corners[i].x + 0.5f) / static_cast<float>(width),
+                                     (corners[i].y + 0.5f) / static_cast<float>(height)};
+            static_cast<ChartVertex*>(data)[i] = {mesh.getVertices()[mesh.getFaces()[3 * face + i]], coords};
+        }
+        single->UnlockVertexBuffer();
+        ComPtr<ID3DXBuffer> metric;
+        check(D3DXComputeIMTFromPerTexelSignal(single.get(), 0, texels, width, height, 3, 3, 0, nullptr, nullptr,
+                                               metric.put()));
+        std::memcpy(&metrics[face], metric->GetBufferPointer(), sizeof(FaceMetric));
+    }
+    return metrics;
+}
 
 Charts partitionCharts(IDirect3DDevice9& device, IBaseMesh& mesh, float maxStretch, std::span<const uint8_t> faceMask,
                        std::span<const FaceMetric> metrics) {

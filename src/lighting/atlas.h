@@ -24,6 +24,9 @@ struct FaceMetric {
     float uu = 1, uv = 0, vv = 1;
 };
 
+// How much the picture of each face changes along it. Those without a picture need nothing.
+std::vector<FaceMetric> measureSignals(IDirect3DDevice9& device, IBaseMesh& mesh, std::span<const FaceSignal> signals);
+
 // An empty mask takes all faces. Throws an exception for a mesh that is not 2-manifold or cannot be cut.
 Charts partitionCharts(IDirect3DDevice9& device, IBaseMesh& mesh, float maxStretch, std::span<const uint8_t> faceMask,
                        std::span<const FaceMetric> metrics);

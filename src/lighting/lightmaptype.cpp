@@ -11,11 +11,6 @@ namespace renderer {
 
 namespace {
 
-// Bits of the quantities that a bake can compute for the front of a surface. Those for its reverse side follow.
-constexpr uint32_t basisColor0 = 1, basisColor1 = 2, basisColor2 = 4, allLight = 8, mainDirection = 16;
-constexpr uint32_t basisColors = basisColor0 | basisColor1 | basisColor2;
-constexpr uint32_t quantityCount = 5;
-
 // What a type needs, and how its values fit between 0 and 1: value * scale + offset. Shaders undo that.
 struct LightmapForm {
     uint32_t quantities;
@@ -25,12 +20,12 @@ struct LightmapForm {
 
 // clang-format off
 constexpr LightmapForm forms[] = {  // by LightmapType::Kind
-    {basisColor2,   0.5f,  0,    "sampleLightmapPV(",       ")"},
-    {allLight,      0.5f,  0,    "sampleLightmapPV(",       ")"},
-    {mainDirection, 0.5f,  0.5f, "bx2(half3(",              ".rgb))"},
-    {basisColors,   0.25f, 0.5f, "sampleLightmapBiasedPV(", ")"},
-    {basisColors,   0.25f, 0.5f, "sampleLightmapBiasedPV(", ")"},
-    {mainDirection, 0.5f,  0.5f, "bx2(half3(",              ".rgb))"},
+    {LightQuantities::basisColor2,   0.5f,  0,    "sampleLightmapPV(",       ")"},
+    {LightQuantities::allLight,      0.5f,  0,    "sampleLightmapPV(",       ")"},
+    {LightQuantities::mainDirection, 0.5f,  0.5f, "bx2(half3(",              ".rgb))"},
+    {LightQuantities::basisColors,   0.25f, 0.5f, "sampleLightmapBiasedPV(", ")"},
+    {LightQuantities::basisColors,   0.25f, 0.5f, "sampleLightmapBiasedPV(", ")"},
+    {LightQuantities::mainDirection, 0.5f,  0.5f, "bx2(half3(",              ".rgb))"},
 };
 // clang-format on
 
@@ -111,7 +106,7 @@ private:
 }  // namespace
 
 uint32_t LightmapType::getTexelSize() const {
-    return forms[type].quantities << (isReverse() ? quantityCount : 0);
+    return forms[type].quantities << (isReverse() ? LightQuantities::sideBits : 0);
 }
 
 std::string emitLightmapSampleCode(const LightmapType& type, std::string_view target, std::string_view source) {

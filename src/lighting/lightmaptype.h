@@ -16,6 +16,13 @@ namespace renderer {
 class CFaceLighting;
 struct TexelLighting;
 
+// What a bake can compute for the front of a surface, as bits. Those for its reverse side follow, `sideBits` higher.
+struct LightQuantities {
+    enum : uint32_t { basisColor0 = 1, basisColor1 = 2, basisColor2 = 4, allLight = 8, mainDirection = 16 };
+    static constexpr uint32_t basisColors = basisColor0 | basisColor1 | basisColor2;
+    static constexpr uint32_t sideBits = 5, side = (1 << sideBits) - 1;
+};
+
 // One of the quantities of baked light that an effect samples.
 struct LightmapType {
     enum Kind : int32_t {
@@ -39,7 +46,7 @@ struct LightmapType {
     bool isDirection() const { return type == direction || type == tangentDirection; }
     bool isSigned() const { return type == tangentColor || type == binormalColor; }
 
-    // What a bake has to compute for it: bits of `lightTexels`, to be joined for all types of a material.
+    // What a bake has to compute for it: `LightQuantities`, to be joined for all types of a material.
     uint32_t getTexelSize() const;
 
     // The frame of a vertex.

@@ -50,19 +50,18 @@ private:
         const bool ignored = surface.object.ignoresPhotons(emission_.photonMask);
         if (ignored && bounces_ > 0) return finish();
         pathLength_ += surface.distance;
-        const CVector3 place = ray.origin + ray.direction * surface.distance;
         if (!ignored) {
             if (surface.opacity < 1 && randomUnitFloat(map_.random_) >= surface.opacity) {
-                return map_.tarvix_.castNearest(this, {place, ray.direction}, maxFlight);
+                return map_.tarvix_.castNearest(this, {surface.point, ray.direction}, maxFlight);
             }
             if (bounces_ < map_.maxBounces_ && randomUnitFloat(map_.random_) < map_.bounceProbability_) {
                 power_ = power_ * surface.color;
                 ++bounces_;
                 const CVector3 direction = randomDirectionAbove(map_.random_, surface.normal);
-                return map_.tarvix_.castNearest(this, {place, direction}, maxFlight);
+                return map_.tarvix_.castNearest(this, {surface.point, direction}, maxFlight);
             }
         }
-        store(place, surface.normal, ray.direction);
+        store(surface.point, surface.normal, ray.direction);
         finish();
     }
     void miss(const CRay3D&) override { finish(); }

@@ -1,7 +1,7 @@
 #include "lighting/tarvix.h"
 
 #include "foundation/errors.h"
-#include "foundation/math.h"
+#include "lighting/placedface.h"
 
 #include <memory_resource>
 
@@ -76,6 +76,7 @@ void CTarvix::CNearestIntersectionResult::onHit(ITarvix* tracer, const CRay3D& r
     const bool fromBehind = dot(faceNormal, ray.direction) > 0;
     const Surface surface = {object,
                              face,
+                             PlacedFace(object, face).pointAt(u, v),
                              distance,
                              object.sampleAt(face, u, v),
                              object.getOpacity(face, u, v),

@@ -27,12 +27,14 @@ public:
 
     // Without shadows every receiver is lit, and no ray is cast.
     void setShadowsEnabled(bool enabled) { shadowsEnabled_ = enabled; }
+    bool shadowsEnabled() const { return shadowsEnabled_; }
 
     // The face of the receiver casts no shadow on itself; `receiver` may be null.
     void castShadow(CIntersectionResult* result, const CRay3D& ray, float maxDistance, const CLightmapObject* receiver,
                     uint32_t face, tarvix::ITarvix::Mode mode);
     void castNearest(CNearestIntersectionResult* result, const CRay3D& ray, float maxDistance);
-    void flush() { tracer_->flush(true); }  // afterwards all results are there
+    void start() { tracer_->flush(false); }  // rays that wait are traced from now on, beside the caller
+    void flush() { tracer_->flush(true); }   // afterwards all results are there
 
     tarvix::ISystem& system() const { return *system_; }
 
@@ -78,6 +80,7 @@ public:
     struct Surface {
         const CLightmapObject& object;
         uint32_t face;
+        CVector3 point;  // where light goes on from there
         float distance;
         ColorRGB color;
         float opacity;

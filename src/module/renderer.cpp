@@ -11,20 +11,6 @@
 
 namespace renderer {
 
-namespace {
-
-// For operations whose room is not built yet.
-std::nullptr_t absent(const Core& core, const std::string& subject, IErrorSink* sink = nullptr) {
-    const std::string text = subject + " not available in this version";
-    if (sink)
-        reportError(sink, std::runtime_error(text));
-    else
-        core.log(text, LogLevel::error);
-    return nullptr;
-}
-
-}  // namespace
-
 // Several rooms
 
 void* CRenderer::query(uint32_t wanted) {
@@ -113,7 +99,7 @@ IFont* CRenderer::createWindowsFont(const char* face, uint32_t size, bool bold, 
 // Lighting
 
 ILightingGrid* CRenderer::loadLightingGrid(IReadStream* stream, IErrorSink* sink) { return orReport(sink, [&] { return lighting_.loadLightingGrid(*stream); }); }
-ILightmapBuilder* CRenderer::createLightmapBuilder() { return absent(core_, "light baking is"); }
+ILightmapBuilder* CRenderer::createLightmapBuilder() { return lighting_.createLightmapBuilder(); }
 
 // Effects
 
@@ -148,7 +134,6 @@ bool CRenderer::importPrefabRigid(IWOStream* out, IReadStream* source, IMissingT
 bool CRenderer::importPrefabBAnim(IWOStream* out, IReadStream* source, IMissingTextureCallback* missingTexture, IErrorSink* sink) { return orReport(sink, [&] { geometry_.importPrefabBAnim(*out, *source, missingTexture); return true; }); }
 bool CRenderer::importPrefabPrimitive(IWOStream* out, IReadStream* source, IErrorSink* sink) { return orReport(sink, [&] { geometry_.importPrefabPrimitive(*out, *source); return true; }); }
 
-constexpr const char* geometry = "geometry is";
 IImportSystem* CRenderer::getImportSystem() { return &geometry_.importSystem(); }
 IGeometryStatic* CRenderer::createGeometryStatic(IReadStream* source, IMissingTextureCallback* missingTexture, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return geometry_.createGeometryStatic(*source, missingTexture, importData); }); }
 IGeometryStatic* CRenderer::loadGeometryStatic(IReadStream* stream, IXmlReaderNode* description, uint32_t identifier, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return geometry_.loadGeometryStatic(*stream, description, identifier, importData); }); }

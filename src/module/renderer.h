@@ -154,7 +154,7 @@ private:
     Shaders shaders_{core_};
     Textures textures_;
     Overlay overlay_{core_, textures_};
-    Lighting lighting_;
+    Lighting lighting_{shaders_, textures_};
     Effects effects_{core_, shaders_, textures_};
     Scenes scenes_{effects_};
     Particles particles_{scenes_};

@@ -1,0 +1,293 @@
+#include "lighting/lightmapbuilderscene.h"
+
+#include "folders.h"
+#include "foundation/random.h"
+#include "host/reports.h"
+#include "lighting/bakescene.h"
+#include "lighting/facelighting.h"
+#include "lighting/lightinggrid.h"
+#include "testrooms.h"
+
+#include <cstring>
+
+using namespace renderer;
+
+namespace {
+
+constexpr CVector3 up = {0, 1, 0}, down = {0, -1, 0};
+constexpr uint32_t allOfFront = LightQuantities::side,
+                   allOfBothSides = allOfFront | allOfFront << LightQuantities::sideBits;
+
+// A device that cannot draw the sky, and starts at once.
+constexpr const char* withoutSky = "<renderer><NullDev/><Profile force=\"fx_2_0\"/></renderer>";
+
+// A bake as hosts make it, of rectangles.
+struct Bake {
+    explicit Bake(TestRooms& rooms, uint32_t threads = 0)
+        : builder(rooms.lighting.createLightmapBuilder()),
+          scene(static_cast<CLightmapBuilderScene*>(builder->createScene(1, threads, &errors))) {
+        if (!scene) throw std::runtime_error(errors.lastText());
+    }
+
+    ILightmapObject& add(const CVector3& corner, const CVector3& right, const CVector3& back, float opacity = 1,
+                         const ColorRGB& color = {1, 1, 1}) {
+        const CVector3 corners[] = {corner, corner + right, corner + right + back, corner + back};
+        constexpr uint32_t faces[] = {0, 1, 2, 0, 2, 3};
+        const CVector3 normal = normalizeVector3(cross(right, back));
+        return *scene->addObject(4, corners, 2, faces, {}, new PlainSampler(opacity, color, normal));
+    }
+    // Of 10 x 10, around the y axis.
+    ILightmapObject& addFloor(float height, float opacity = 1) {
+        return add({-5, height, -5}, {0, 0, 10}, {10, 0, 0}, opacity);
+    }
+    // Around 4 x 4 x 4 above the origin; all sides face inwards. The one at x = -2 is red.
+    std::vector<ILightmapObject*> addRoom() {
+        constexpr ColorRGB white = {0.8f, 0.8f, 0.8f}, red = {0.8f, 0, 0};
+        return {&add({-2, 0, -2}, {0, 0, 4}, {4, 0, 0}, 1, white), &add({-2, 4, -2}, {4, 0, 0}, {0, 0, 4}, 1, white),
+                &add({-2, 0, -2}, {0, 4, 0}, {0, 0, 4}, 1, red),   &add({2, 0, -2}, {0, 0, 4}, {0, 4, 0}, 1, white),
+                &add({-2, 0, -2}, {4, 0, 0}, {0, 4, 0}, 1, white), &add({-2, 0, 2}, {0, 4, 0}, {4, 0, 0}, 1, white)};
+    }
+
+    // All texels of the object's faces, `edge` of them along each side.
+    std::vector<TexelLighting> light(ILightmapObject& object, float edge, uint32_t quantities = allOfFront,
+                                     uint32_t channel = 0, IProgressCallback* progress = nullptr) {
+        const std::array<CVector2, 3> halves[] = {{{{0, 0}, {0, edge}, {edge, edge}}},
+                                                  {{{0, 0}, {edge, edge}, {edge, 0}}}};
+        CFaceLighting first(halves[0], 1), second(halves[1], 1);
+        const CLightmapBuilderScene::TexelFace faces[] = {{0, &first}, {1, &second}};
+        scene->lightTexels(quantities, channel, object, faces, progress);
+        std::vector<TexelLighting> texels;
+        for (CFaceLighting* const face : {&first, &second}) {
+            for (uint32_t i = 0; i < face->coverage().size(); ++i)
+                if (face->coverage()[i]) texels.push_back(face->getTexel(i / face->width(), i % face->width()));
+        }
+        return texels;
+    }
+
+    host::ErrorSink errors;
+    ReleasePtr<ILightmapBuilder> builder;
+    ReleasePtr<CLightmapBuilderScene> scene;
+};
+
+struct BakeWithoutSky : testing::Test {
+    TestRooms rooms{{.configuration = withoutSky}};
+    Bake bake{rooms};
+};
+
+}  // namespace
+
+TEST_F(BakeWithoutSky, LightsTexelsVerticesAndPointsAlike) {
+    ILightmapObject& floor = bake.addFloor(0);
+    bake.addFloor(3, 0.3f);
+    bake.addFloor(3.5f, 0.3f);
+    bake.scene->addDirectionalLight("sun", down, {1, 0.5f, 0}, 1, 0, 4);
+    bake.scene->addPointLight("other channel", {0, 1, 0}, {9, 9, 9}, 9, 1, 0, 5);
+    // The rays of some texels meet the panes between two of their faces.
+    const std::vector<TexelLighting> texels = bake.light(floor, 20, allOfBothSides, 4);
+    ASSERT_GT(texels.size(), 400u);
+    for (const TexelLighting& texel : texels) {
+        EXPECT_NEAR(texel.basisColors[0][2].r, 0.4f, 1e-5f);
+        EXPECT_NEAR(texel.allColor[0].g, 0.2f, 1e-5f);
+        EXPECT_NEAR(texel.direction[0].y, 1, 1e-5f);
+        EXPECT_EQ(texel.allColor[1], ColorRGB());
+        EXPECT_EQ(texel.direction[1], CVector3());
+    }
+
+    const CVector3 place = {1, 0, 2};
+    TexelLighting vertex;
+    ColorRGB point;
+    bake.scene->lightVertexRecords(allOfFront, 4, floor, {&vertex, 1}, &place, &up);
+    bake.scene->lightVertexColors(4, {&point, 1}, &place, &up, 0);
+    EXPECT_NEAR(vertex.basisColors[0][2].r, 0.4f, 1e-5f);
+    EXPECT_NEAR(point.r, 0.4f, 1e-5f);
+}
+
+TEST_F(BakeWithoutSky, KeepsTheSunOutOfAClosedRoom) {
+    const std::vector<ILightmapObject*> sides = bake.addRoom();
+    bake.scene->addDirectionalLight("sun", normalizeVector3({1, -2, 0.5f}), {1, 1, 1}, 1, 0, 0);
+    bake.scene->calculateGlobalLighting(0, {.photonsPerPower = 100000}, false, nullptr);
+    for (ILightmapObject* const side : sides) {
+        for (const TexelLighting& texel : bake.light(*side, 16)) {
+            EXPECT_EQ(texel.allColor[0], ColorRGB());
+            EXPECT_EQ(texel.basisColors[0][2], ColorRGB());
+        }
+        const CVector3* const corners = queryInterface<IBaseMesh>(side)->getVertices();
+        const std::vector<CVector3> normals(4, CLightmapBuilderScene::surfaceOf(*side).getNormal(0, 0, 0));
+        std::array<TexelLighting, 4> vertices;
+        bake.scene->lightVertexRecords(allOfFront, 0, *side, vertices, corners, normals.data());
+        for (const TexelLighting& vertex : vertices) EXPECT_EQ(vertex.allColor[0], ColorRGB());
+    }
+}
+
+TEST_F(BakeWithoutSky, LosesNoPhotonOfAClosedRoom) {
+    bake.addRoom();
+    bake.scene->addPointLight("lamp", {0, 2, 0}, {1, 1, 1}, 3, 1, 0, 0);
+    host::Progress progress;
+    constexpr uint32_t count = 200000;
+    bake.scene->calculateGlobalLighting(0, {.photonsPerPower = count}, true, &progress);
+    EXPECT_EQ(bake.scene->getPhotonCount(0) + bake.scene->getPhotonCount(1), count);
+    EXPECT_EQ(progress.stages, (std::vector<WText>{u"Shooting photons", u"Sorting photons"}));
+}
+
+// Each bake starts from the same seed; the second one works on all cores.
+TEST_F(BakeWithoutSky, IsTheSameOnOneCoreAndOnAll) {
+    const auto lightRoom = [&](uint32_t threads) {
+        seedAllGenerators(7);
+        Bake room(rooms, threads);
+        const std::vector<ILightmapObject*> sides = room.addRoom();
+        room.add({-1, 1, -1}, {0, 0, 2}, {2, 0, 0}, 0.5f);
+        room.scene->addPointLight("lamp", {0.5f, 3, 0}, {1, 1, 1}, 4, 1, 0, 0);
+        room.scene->calculateGlobalLighting(0, {.photonsPerPower = 300000}, false, nullptr);
+        std::vector<TexelLighting> texels;
+        for (ILightmapObject* const side : sides)
+            for (const TexelLighting& texel : room.light(*side, 8, allOfBothSides)) texels.push_back(texel);
+        return texels;
+    };
+    const std::vector<TexelLighting> alone = lightRoom(1), together = lightRoom(0);
+    ASSERT_EQ(alone.size(), together.size());
+    EXPECT_EQ(std::memcmp(alone.data(), together.data(), alone.size() * sizeof(TexelLighting)), 0);
+}
+
+TEST_F(BakeWithoutSky, TakesOnTheColourOfTheWallBeside) {
+    const std::vector<ILightmapObject*> sides = bake.addRoom();
+    bake.scene->addPointLight("lamp", {0, 2, 0}, {1, 1, 1}, 4, 1, 0, 0);
+    const auto lightFloor = [&](float x) {
+        const CVector3 place = {x, 0, 0};
+        ColorRGB color;
+        bake.scene->lightVertexColors(0, {&color, 1}, &place, &up, 1);
+        return color;
+    };
+    const ColorRGB direct = lightFloor(-1.5f);
+    EXPECT_FLOAT_EQ(direct.r, direct.g);
+    bake.scene->calculateGlobalLighting(0, {.photonsPerPower = 300000}, false, nullptr);
+    const ColorRGB besideRed = lightFloor(-1.5f), besideWhite = lightFloor(1.5f);
+    EXPECT_GT(besideRed.g, direct.g * 1.1f);
+    EXPECT_GT(besideRed.r, besideRed.g * 1.05f);
+    EXPECT_LT(besideWhite.r / besideWhite.g, besideRed.r / besideRed.g);
+    bake.scene->releaseGlobalIllumination();
+    EXPECT_EQ(lightFloor(-1.5f), direct);
+}
+
+TEST_F(BakeWithoutSky, LightsWhomMasksAndSwitchesName) {
+    ILightmapObject& floor = bake.addFloor(0);
+    ILightmapLight& sun = *bake.scene->addDirectionalLight("sun", down, {1, 1, 1}, 1, 0, 0);
+    const auto lightVertex = [&](LightUses uses) {
+        const CVector3 place = {1, 0, 2};
+        TexelLighting vertex;
+        bake.scene->lightVertexRecords(allOfFront, 0, floor, {&vertex, 1}, &place, &up, uses);
+        return vertex.allColor[0].r;
+    };
+    EXPECT_EQ(lightVertex({}), 1);
+    sun.setMasks({2, 0});
+    floor.setMasks({5, 0});
+    EXPECT_EQ(lightVertex({}), 0);
+    floor.setMasks({6, 0});
+    EXPECT_EQ(lightVertex({}), 1);
+    sun.setAffectsLightmaps(false);
+    EXPECT_EQ(lightVertex({}), 0);
+    EXPECT_EQ(lightVertex({.grid = true}), 1);
+}
+
+TEST_F(BakeWithoutSky, CanBeEndedByItsHost) {
+    struct Impatient final : IProgressCallback {
+        void* query(uint32_t) override { return nullptr; }
+        void report(float) override { throw std::runtime_error("enough"); }
+        uint32_t notify(uint32_t) override { return 0; }
+    } impatient;
+    ILightmapObject& floor = bake.addFloor(0);
+    bake.scene->addDirectionalLight("sun", down, {1, 1, 1}, 1, 0, 0);
+    EXPECT_THROW(bake.light(floor, 200, allOfFront, 0, &impatient), std::runtime_error);
+    EXPECT_EQ(bake.light(floor, 4).front().allColor[0], (ColorRGB{1, 1, 1})) << "no ray of the first pass is left";
+}
+
+// What hosts add may be wrong: it gets no light, and does no harm.
+TEST_F(BakeWithoutSky, LeavesMeshesAloneThatItCannotUse) {
+    const CVector3 corners[] = {{0, 0, 0}, {1, 0, 0}, {NAN, 0, 0}};
+    const uint32_t faces[] = {0, 1, 2, 2, 1, 7};
+    ILightmapObject& broken = *bake.scene->addObject(3, corners, 2, faces, {}, nullptr);
+    ILightmapObject& floor = bake.addFloor(0);
+    bake.scene->addDirectionalLight("sun", down, {1, 1, 1}, 1, 0, 0);
+    broken.setValid(true);
+    EXPECT_TRUE(bake.light(broken, 4).empty());
+    EXPECT_EQ(bake.light(floor, 4).front().allColor[0], (ColorRGB{1, 1, 1}));
+    bake.scene->removeObject(&broken);
+    EXPECT_EQ(bake.scene->getObject(0), &floor);
+    EXPECT_EQ(bake.light(floor, 4).front().allColor[0], (ColorRGB{1, 1, 1})) << "it has moved up";
+}
+
+TEST_F(BakeWithoutSky, NamesTheChannelsOfItsLights) {
+    for (const uint32_t channel : {3, 1, 3}) bake.scene->addPointLight("lamp", {}, {1, 1, 1}, 1, 1, 0, channel);
+    ASSERT_EQ(bake.scene->getLightGroupCount(), 2u);
+    EXPECT_EQ(bake.scene->getLightGroup(0), 1u);
+    EXPECT_EQ(bake.scene->getLightGroup(1), 3u);
+    bake.scene->removeLight(bake.scene->getLight(1));
+    EXPECT_EQ(bake.scene->getLightGroupCount(), 1u);
+}
+
+namespace {
+
+struct BakeUnderSky : testing::Test {
+    BakeUnderSky() {
+        rooms.openCaches();
+        bake.emplace(rooms);
+        bake->scene->setSkyScale(1.0f / 256);
+    }
+
+    void paintSky(uint32_t color) {
+        const std::vector<uint32_t> pixels(16, color);
+        const ReleasePtr<ITBImage> image(rooms.textures.builder().createImageFromPixels(pixels.data(), 4, 4, false));
+        constexpr auto format = static_cast<uint32_t>(TextureFormat::argb);
+        const uint64_t texture = rooms.textures.library().addColor(format, image.get(), u"painted");
+        for (uint32_t face = 0; face < 6; ++face) bake->scene->setSkyTexture(face, texture);
+    }
+    ColorRGB lightPoint(const CVector3& place, const CVector3& normal = up) {
+        ColorRGB color;
+        bake->scene->lightVertexColors(0, {&color, 1}, &place, &normal, 0);
+        return color;
+    }
+
+    TestRooms rooms{{.configuration = TestRooms::drawing, .content = sampleDataFolder}};
+    std::optional<Bake> bake;
+};
+
+}  // namespace
+
+TEST_F(BakeUnderSky, LightsOpenGroundInFullAndHalfOfItBesideAWall) {
+    paintSky(0xFFFFFFFF);
+    EXPECT_EQ(bake->scene->getLightGroupCount(), 1u) << "that of the sky";
+    ILightmapObject& ground = bake->add({-5, 0, -5}, {0, 0, 10}, {10, 0, 0});
+    for (const TexelLighting& texel : bake->light(ground, 2)) EXPECT_NEAR(texel.basisColors[0][2].r, 1, 0.01f);
+    EXPECT_EQ(bake->light(ground, 2, allOfFront, 1).front().basisColors[0][2], ColorRGB()) << "in another channel";
+
+    ILightmapObject& wall = bake->add({0.001f, 0, -500}, {0, 500, 0}, {0, 0, 1000});
+    EXPECT_NEAR(lightPoint({0.01f, 0, 0}).r, 0.5f, 0.01f);
+    wall.setValid(false);
+    EXPECT_NEAR(lightPoint({0.01f, 0, 0}).r, 1, 0.01f);
+    wall.setValid(true);
+    bake->scene->setShadowsEnabled(false);
+    EXPECT_NEAR(lightPoint({0.01f, 0, 0}).r, 1, 0.01f);
+}
+
+TEST_F(BakeUnderSky, LeavesTheFrameOfItsHostOpen) {
+    paintSky(0xFFFFFFFF);
+    for (const bool inFrame : {false, true}) {
+        if (inFrame) rooms.core.beginScene();
+        EXPECT_NEAR(lightPoint({}).r, 1, 0.01f);
+        EXPECT_EQ(rooms.core.isInScene(), inFrame);
+    }
+    rooms.core.endScene();
+}
+
+TEST_F(BakeUnderSky, SeesTheLightsThatAreDisplayed) {
+    ILightmapObject& shape = bake->add({-500, 1, -500}, {1000, 0, 0}, {0, 0, 1000});  // it faces down
+    shape.setValid(false);
+    ILightmapLight& window =
+        *bake->scene->addVolumeLight("window", queryInterface<IBaseMesh>(&shape), {}, {2, 0, 0}, 1, 0, true, 0, 0);
+    EXPECT_NEAR(lightPoint({}).r, 2, 0.02f);
+    EXPECT_EQ(lightPoint({0, 2, 0}, down), ColorRGB()) << "behind it";
+    bake->scene->setDisplayLightsEnabled(false);
+    EXPECT_EQ(lightPoint({}), ColorRGB());
+    bake->scene->setDisplayLightsEnabled(true);
+    window.setAffectsLightmaps(false);
+    EXPECT_EQ(lightPoint({}), ColorRGB());
+}
