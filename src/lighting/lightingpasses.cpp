@@ -250,7 +250,9 @@ std::vector<CVector3> placeVertices(const CLightmapObject& object, std::span<con
 void CLightmapBuilderScene::lightVertexRecords(uint32_t quantities, uint32_t channel, ILightmapObject& target,
                                                std::span<TexelLighting> records, const CVector3* positions,
                                                const CVector3* normals, LightUses uses) {
-    const auto& object = static_cast<CLightmapObject&>(target);
+    auto& object = static_cast<CLightmapObject&>(target);
+    std::ranges::fill(records, TexelLighting());
+    if (object.getFaceCount() == 0) return;  // its mesh was refused
     const std::vector<CVector3> places = placeVertices(object, {positions, records.size()}, normals);
     Pass pass(*this, quantities, channel, object, uses, nullptr);
     for (size_t i = 0; i < records.size(); ++i)

@@ -24,6 +24,20 @@ struct PlainSampler final : renderer::IGeomSampler {
     CVector3 normal;
 };
 
+// The open space of a room of 8 x 4 x 8, whose walls face out of it.
+struct OpenRoom final : IPolygonSource {
+    void* query(uint32_t) override { return nullptr; }
+    uint32_t getFaceCount() override { return 6; }
+    const uint32_t* getFace(uint32_t face) override { return faces[face]; }
+    uint32_t getCornerCount(uint32_t) override { return 4; }
+    uint32_t getVertexCount() override { return 8; }
+    const CVector3* getVertices() override { return vertices; }
+
+    CVector3 vertices[8] = {{-4, 0, -4}, {4, 0, -4}, {-4, 4, -4}, {4, 4, -4},
+                            {-4, 0, 4},  {4, 0, 4},  {-4, 4, 4},  {4, 4, 4}};
+    uint32_t faces[6][4] = {{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 4, 6, 2}, {1, 3, 7, 5}, {0, 1, 5, 4}, {2, 6, 7, 3}};
+};
+
 // Squares of 10 x 10 that lie around the y axis and face up.
 struct BakeScene {
     renderer::CLightmapObject& addPane(float height, float opacity = 1, const ColorRGB& color = {1, 1, 1}) {

@@ -9,28 +9,10 @@
 
 using namespace renderer;
 
-namespace {
-
-// A room of 8 x 4 x 8, whose walls face out of it.
-struct Room final : IPolygonSource {
-    void* query(uint32_t) override { return nullptr; }
-    uint32_t getFaceCount() override { return 6; }
-    const uint32_t* getFace(uint32_t face) override { return faces[face]; }
-    uint32_t getCornerCount(uint32_t) override { return 4; }
-    uint32_t getVertexCount() override { return 8; }
-    const CVector3* getVertices() override { return vertices; }
-
-    CVector3 vertices[8] = {{-4, 0, -4}, {4, 0, -4}, {-4, 4, -4}, {4, 4, -4},
-                            {-4, 0, 4},  {4, 0, 4},  {-4, 4, 4},  {4, 4, 4}};
-    uint32_t faces[6][4] = {{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 4, 6, 2}, {1, 3, 7, 5}, {0, 1, 5, 4}, {2, 6, 7, 3}};
-};
-
-}  // namespace
-
 TEST(LightingGridBuilder, FindsWhereTheSunReaches) {
     BakeScene scene;
     scene.addPane(2.5f, 0.5f);  // halves the light below it
-    Room room;
+    OpenRoom room;
     CLightingGridBuilder builder(room, scene.tarvix, 1, {});
     builder.addDirLight(0, {0, -1, 0}, nullptr);
     const uint32_t sun[] = {7};
@@ -56,7 +38,7 @@ TEST(LightingGridBuilder, LooksCloserWhereSurfacesAre) {
         ReleasePtr<tarvix::IMesh> board(scene.tarvix.system().createMesh(4, corners, 2, faces, placement));
         scene.objects.push_back(std::make_unique<CLightmapObject>(std::move(board), ReleasePtr<IGeomSampler>()));
     }
-    Room room;
+    OpenRoom room;
     CLightingGridBuilder builder(room, scene.tarvix, 1, {});
     builder.addDirLight(0, {0, -1, 0}, nullptr);
     for (const auto& [x, y, z] : places)
@@ -65,7 +47,7 @@ TEST(LightingGridBuilder, LooksCloserWhereSurfacesAre) {
 
 TEST(LightingGridBuilder, FindsHowFarALampReaches) {
     BakeScene scene;
-    Room room;
+    OpenRoom room;
     CLightingGridBuilder builder(room, scene.tarvix, 1, {});
     const CLightmapLightPoint light({.color = {1, 1, 1}}, {-3.5f, 0.5f, -3.5f}, 1);  // 4.95 units far
     light.addToLightingGrid(builder, 0, nullptr);
@@ -81,7 +63,7 @@ TEST(LightingGridBuilder, FindsHowFarALampReaches) {
 
 TEST(LightingGridBuilder, AsksForTheSkyWhereSpaceIsOpen) {
     BakeScene scene;
-    Room room;
+    OpenRoom room;
     const float side = std::sqrt(0.5f);  // turned by 45 degrees: the corners of the grid are solid
     CLightingGridBuilder builder(room, scene.tarvix, 1, {{{side, 0, side}, {0, 1, 0}, {-side, 0, side}, {}}});
     const auto& [width, height, depth] = builder.data().cellCounts;
@@ -110,7 +92,7 @@ TEST(LightingGridBuilder, GathersWhatTheFloorSendsBack) {
     CLightmapLightDir({.color = {1, 1, 1}}, {0, -1, 0}).shootPhotons(map, 20000, {{0, 2, 0}, {5, 2, 5}}, nullptr);
     const CGIData photons(std::move(map), 20, 1);
 
-    Room room;
+    OpenRoom room;
     CLightingGridBuilder builder(room, scene.tarvix, 1, {});
     builder.addIndirectLight(0, 50, photons, nullptr);
     builder.addIndirectLight(5, 50, photons, nullptr);

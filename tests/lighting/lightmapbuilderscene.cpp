@@ -2,6 +2,7 @@
 
 #include "folders.h"
 #include "foundation/random.h"
+#include "foundation/streams.h"
 #include "host/reports.h"
 #include "lighting/bakescene.h"
 #include "lighting/facelighting.h"
@@ -209,6 +210,10 @@ TEST_F(BakeWithoutSky, LeavesMeshesAloneThatItCannotUse) {
     bake.scene->addDirectionalLight("sun", down, {1, 1, 1}, 1, 0, 0);
     broken.setValid(true);
     EXPECT_TRUE(bake.light(broken, 4).empty());
+    const std::vector<CVector3> normals(3, up);
+    std::array<TexelLighting, 3> vertices;
+    bake.scene->lightVertexRecords(allOfFront, 0, broken, vertices, corners, normals.data());
+    EXPECT_EQ(vertices[0].allColor[0], ColorRGB());
     EXPECT_EQ(bake.light(floor, 4).front().allColor[0], (ColorRGB{1, 1, 1}));
     bake.scene->removeObject(&broken);
     EXPECT_EQ(bake.scene->getObject(0), &floor);
@@ -290,4 +295,45 @@ TEST_F(BakeUnderSky, SeesTheLightsThatAreDisplayed) {
     bake->scene->setDisplayLightsEnabled(true);
     window.setAffectsLightmaps(false);
     EXPECT_EQ(lightPoint({}), ColorRGB());
+}
+
+TEST_F(BakeUnderSky, MakesAGridForWhatMoves) {
+    CLightmapBuilderScene& scene = *bake->scene;
+    paintSky(0xFF0000FF);
+    bake->addFloor(0);
+    bake->addFloor(2.5f);  // hides the sky and the sun from what lies below
+    ILightmapLight* const lamp = scene.addPointLight("lamp", {-2, 1.5f, 0}, {4, 0, 0}, 4, 1, 70, 0);
+    scene.addDirectionalLight("sun", down, {1, 1, 1}, 0, 80, 0);
+    EXPECT_EQ(scene.createLightingGrid(), nullptr);
+    OpenRoom room;
+    ASSERT_TRUE(scene.createGridData(&room, {}, &bake->errors));
+    scene.computeGridSky(nullptr);
+    scene.calculateGlobalLighting(0, {.photonsPerPower = 50000}, true, nullptr);
+    scene.computeGridGlobalIllumination(3, 20, nullptr);
+    host::Progress progress;
+    scene.addGridLights(&progress);
+    EXPECT_EQ(progress.fractions.back(), 1);
+
+    const ReleasePtr<ILightingGrid> grid(scene.createLightingGrid());
+    EXPECT_EQ(grid->getGroupId(0), 3u);
+    for (const bool above : {false, true}) {
+        LightingGridQuery found;
+        queryLightingGridObb(static_cast<CLightingGrid&>(*grid), {{0, above ? 3.5f : 1, 0}, {1, 0.25f, 1}}, found);
+        EXPECT_EQ(found.color.b > 0.2f * found.volume, above);
+        EXPECT_EQ(found.lights[0].lit > 0, !above) << "the lamp";
+        EXPECT_EQ(found.lights[1].lit > 0, above) << "the sun";
+    }
+
+    CMemoryWriteStream first, second;
+    grid->write(&first);
+    CMemoryReadStream stored(first.bytes);
+    ReleasePtr<ILightingGrid>(rooms.lighting.loadLightingGrid(stored))->write(&second);
+    EXPECT_EQ(first.bytes, second.bytes);
+
+    scene.removeLight(lamp);
+    EXPECT_EQ(scene.createLightingGrid(), nullptr) << "it knows a light that is gone";
+    OpenRoom flat;
+    for (CVector3& vertex : flat.vertices) vertex.y = 0;
+    EXPECT_FALSE(scene.createGridData(&flat, {}, &bake->errors));
+    EXPECT_FALSE(bake->errors.texts.empty());
 }
