@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <ctime>
 #include <exception>
 #include <string_view>
 #include <vector>
@@ -18,16 +19,37 @@ std::vector<Figure>& figures() {
     return all;
 }
 
-double seconds(const std::function<void()>& work) {
-    const auto start = std::chrono::steady_clock::now();
+using Clock = double (*)();  // in seconds
+
+double wallClock() {
+    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+double processorClock() {
+    return static_cast<double>(std::clock()) / CLOCKS_PER_SEC;
+}
+
+double seconds(const std::function<void()>& work, Clock clock = wallClock) {
+    const double start = clock();
     work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    return clock() - start;
 }
 
 double median(std::vector<double> values) {
     const auto middle = values.begin() + static_cast<ptrdiff_t>(values.size() / 2);
     std::nth_element(values.begin(), middle, values.end());
     return *middle;
+}
+
+double ratioBy(Clock clock, const std::function<void()>& ours, const std::function<void()>& theirs, int rounds) {
+    ours();  // both start with warm caches
+    theirs();
+    std::vector<double> ratios;
+    for (int round = 0; round < rounds; ++round) {
+        const double mine = seconds(ours, clock);
+        ratios.push_back(mine / seconds(theirs, clock));
+    }
+    return median(std::move(ratios));
 }
 
 }  // namespace
@@ -37,14 +59,11 @@ Figure::Figure(const char* name, double limit, double (*measure)()) : name(name)
 }
 
 double ratio(const std::function<void()>& ours, const std::function<void()>& theirs, int rounds) {
-    ours();  // both start with warm caches
-    theirs();
-    std::vector<double> ratios;
-    for (int round = 0; round < rounds; ++round) {
-        const double mine = seconds(ours);
-        ratios.push_back(mine / seconds(theirs));
-    }
-    return median(std::move(ratios));
+    return ratioBy(wallClock, ours, theirs, rounds);
+}
+
+double processorRatio(const std::function<void()>& ours, const std::function<void()>& theirs, int rounds) {
+    return ratioBy(processorClock, ours, theirs, rounds);
 }
 
 double milliseconds(const std::function<void()>& work, int rounds) {

@@ -22,6 +22,9 @@ struct Figure {
 // the pairs counts.
 double ratio(const std::function<void()>& ours, const std::function<void()>& theirs, int rounds = 15);
 
+// The same in processor time, for work that is done on all cores.
+double processorRatio(const std::function<void()>& ours, const std::function<void()>& theirs, int rounds = 9);
+
 // Milliseconds of one call, the median of several.
 double milliseconds(const std::function<void()>& work, int rounds = 9);
 
