@@ -103,6 +103,8 @@ struct ILightingGrid : IGeneric {
     virtual uint32_t getGroupMemorySize(uint32_t group) = 0;
 };
 
+// What fails here raises an exception, unless the operation has a sink. Progress may be null; a host that throws from
+// it ends the operation, and can go on with the scene.
 struct ILightmapBuilderScene : IGeneric {
     static constexpr uint32_t id = 0x03889684;
 
