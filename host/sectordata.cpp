@@ -3,7 +3,9 @@
 #include "foundation/binarystreams.h"
 #include "foundation/errors.h"
 #include "foundation/math.h"
+#include "foundation/text.h"
 #include "foundation/xmlparser.h"
+#include "host/roomfinder.h"
 
 #include <algorithm>
 #include <array>
@@ -86,70 +88,68 @@ struct Sector final : engine::ISector {
     std::vector<uint32_t> links;
 };
 
-// Its axes are two of the level's. The third one points from side 1 to side 0.
 class Portal final : public engine::IPortal {
 public:
-    Portal(const CAabb3D& box, size_t normal, uint32_t side0, uint32_t side1)
-        : box_(box), u_((normal + 1) % 3), v_((normal + 2) % 3), sides_{side0, side1} {}
+    explicit Portal(const RoomPlan::Opening& opening) : opening_(opening) {}
 
     void* query(uint32_t) override { return nullptr; }
-    uint32_t getSectorOnSide(uint32_t side) override { return sides_[side]; }
-    CVector3 getCenter() override { return box_.center; }
+    uint32_t getSectorOnSide(uint32_t side) override { return opening_.rooms[side]; }
+    CVector3 getCenter() override { return opening_.box.center; }
     void getAxes(CVector3* u, CVector3* v) override {
-        *u = boxAxes[u_];
-        *v = boxAxes[v_];
+        *u = opening_.box.axes[0];
+        *v = opening_.box.axes[1];
     }
-    CVector2 getHalfSizes() override { return {box_.extents[u_], box_.extents[v_]}; }
-    CObb3D getBoxFromSide(uint32_t) override { return {box_.center, box_.extents}; }
+    CVector2 getHalfSizes() override { return {opening_.box.extents.x, opening_.box.extents.y}; }
+    CObb3D getBoxFromSide(uint32_t) override { return opening_.box; }
     uint32_t getPortalPointCount() override { return 4; }
     void getPortalPoint(CVector3* point, uint32_t index) override {
-        const CVector3 u = boxAxes[u_] * box_.extents[u_], v = boxAxes[v_] * box_.extents[v_];
+        const auto& [center, extents, axes] = opening_.box;
+        const CVector3 u = axes[0] * extents.x, v = axes[1] * extents.y;
         const CVector3 corners[] = {u + v, v - u, -u - v, u - v};
-        *point = box_.center + corners[index];
+        *point = center + corners[index];
     }
 
 private:
-    CAabb3D box_;
-    size_t u_, v_;
-    uint32_t sides_[2];
+    RoomPlan::Opening opening_;
 };
 
 class ExteriorLink final : public engine::IExteriorLink {
 public:
-    ExteriorLink(const CAabb3D& box, uint32_t room) : box_(box), room_(room) {}
+    explicit ExteriorLink(const RoomPlan::Opening& opening) : opening_(opening) {}
 
     void* query(uint32_t) override { return nullptr; }
-    uint32_t getInnerSector() override { return room_; }
-    CObb3D getBox() override { return {box_.center, box_.extents}; }
+    uint32_t getInnerSector() override { return opening_.rooms[0]; }
+    CObb3D getBox() override { return opening_.box; }
 
 private:
-    CAabb3D box_;
-    uint32_t room_;
+    RoomPlan::Opening opening_;
 };
 
-// What `saveSectorData` writes: signature, numbers of rooms and openings, then these.
-constexpr uint32_t currentSignature = 0x314d4f52;  // "ROM1"
-static_assert(sizeof(CAabb3D) == 24 && sizeof(RoomPlan::Opening) == 32);
+// What `saveSectorData` writes: signature, numbers of rooms, spaces and openings, then these.
+constexpr uint32_t currentSignature = 0x324d4f52;  // "ROM2"
+static_assert(sizeof(RoomPlan::Space) == 28 && sizeof(RoomPlan::Opening) == 68);
 
 class Rooms final : public engine::ISectorData {
 public:
-    explicit Rooms(RoomPlan plan) : plan_(std::move(plan)), sectors_(plan_.rooms.size()) {
-        for (const auto& [rooms, box] : plan_.openings) {
-            if (rooms[1] == RoomPlan::outside)
-                exteriorLinks_.emplace_back(box, rooms[0]);
+    explicit Rooms(RoomPlan plan) : plan_(std::move(plan)), sectors_(plan_.roomCount) {
+        std::ranges::stable_sort(plan_.spaces, {}, &RoomPlan::Space::room);
+        for (const RoomPlan::Opening& opening : plan_.openings) {
+            if (opening.rooms[1] == RoomPlan::outside)
+                exteriorLinks_.emplace_back(opening);
             else
-                addPortal(rooms[0], rooms[1], box);
+                portals_.emplace_back(opening);
         }
-        for (size_t i = 0; i < exteriorLinks_.size(); ++i) {
+        for (uint32_t i = 0; i < portals_.size(); ++i)
+            for (const uint32_t side : {0, 1}) sectors_[portals_[i].getSectorOnSide(side)].links.push_back(i);
+        for (size_t i = 0; i < exteriorLinks_.size(); ++i)
             sectors_[exteriorLinks_[i].getInnerSector()].links.push_back(static_cast<uint32_t>(portals_.size() + i));
-        }
     }
 
     void* query(uint32_t) override { return nullptr; }
     CAabb3D getBounds() override {
-        CBounds3D bounds = boundsFromAabb(plan_.rooms.front());
-        for (const CAabb3D& room : plan_.rooms) {
-            const CBounds3D space = boundsFromAabb(room);
+        CBounds3D bounds = boundsFromAabb(plan_.spaces.front().box);
+        for (const auto& [room, box] : plan_.spaces) {
+            const CBounds3D space = boundsFromAabb(box);
             bounds = {minimum(bounds.min, space.min), maximum(bounds.max, space.max)};
         }
         return aabbFromBounds(bounds);
@@ -168,9 +168,10 @@ public:
         try {
             CSStreamWriter writer(*stream);
             writer.writeValue<uint32_t>(currentSignature);
-            writer.writeValue<uint32_t>(static_cast<uint32_t>(plan_.rooms.size()));
+            writer.writeValue<uint32_t>(plan_.roomCount);
+            writer.writeValue<uint32_t>(static_cast<uint32_t>(plan_.spaces.size()));
             writer.writeValue<uint32_t>(static_cast<uint32_t>(plan_.openings.size()));
-            writer.writeArray(plan_.rooms);
+            writer.writeArray(plan_.spaces);
             writer.writeArray(plan_.openings);
             return true;
         } catch (const write_error&) {
@@ -182,10 +183,10 @@ public:
     void intersectMesh(const CObb3D& box, uint32_t, const CVector3* vertices, uint32_t faceCount,
                        const uint32_t* indices, IIntersectionCallback* callback) override {
         const std::span corners(indices, size_t{faceCount} * 3);
-        report(callback, [&](const CAabb3D& room) {
-            if (!touches(room, box)) return false;
+        report(callback, [&](const CAabb3D& space) {
+            if (!touches(space, box)) return false;
             for (size_t i = 0; i < corners.size(); i += 3) {
-                if (touches(room, vertices[corners[i]], vertices[corners[i + 1]], vertices[corners[i + 2]]))
+                if (touches(space, vertices[corners[i]], vertices[corners[i + 1]], vertices[corners[i + 2]]))
                     return true;
             }
             return false;
@@ -193,27 +194,22 @@ public:
     }
 
     void intersectBox(const CObb3D& box, IIntersectionCallback* callback) override {
-        report(callback, [&](const CAabb3D& room) { return touches(room, box); });
+        report(callback, [&](const CAabb3D& space) { return touches(space, box); });
     }
 
     void findSectorsAt(const CVector3& point, IIntersectionCallback* callback) override {
-        report(callback, [&](const CAabb3D& room) { return squaredDistance(room, point) <= gap * gap; });
+        report(callback, [&](const CAabb3D& space) { return squaredDistance(space, point) <= gap * gap; });
     }
 
 private:
-    void addPortal(uint32_t room, uint32_t other, const CAabb3D& box) {
-        const size_t normal = thinnestAxis(box.extents);
-        if (plan_.rooms[room].center[normal] < plan_.rooms[other].center[normal]) std::swap(room, other);
-        for (const uint32_t side : {room, other}) {
-            sectors_[side].links.push_back(static_cast<uint32_t>(portals_.size()));
-        }
-        portals_.emplace_back(box, normal, room, other);
-    }
-
+    // Tells of each room once.
     template <typename IsTouched>
     void report(IIntersectionCallback* callback, const IsTouched& isTouched) {
-        for (uint32_t i = 0; i < plan_.rooms.size(); ++i) {
-            if (isTouched(plan_.rooms[i]) && callback->onSector(i)) return;
+        uint32_t last = RoomPlan::outside;
+        for (const auto& [room, box] : plan_.spaces) {
+            if (room == last || !isTouched(box)) continue;
+            last = room;
+            if (callback->onSector(room)) return;
         }
     }
 
@@ -243,7 +239,7 @@ public:
     explicit PlanReader(IXmlReaderNode& description) {
         forEachChild(description, u"Room", [this](IXmlReaderNode& node) { addRoom(node); });
         forEachChild(description, u"Opening", [this](IXmlReaderNode& node) { addOpening(node); });
-        if (plan.rooms.empty()) fail(u"there are no rooms");
+        if (plan.spaces.empty()) fail(u"there are no rooms");
     }
 
     RoomPlan plan;
@@ -262,10 +258,10 @@ private:
         const WText name = readAttribute(node, u"name");
         const auto space = readCorners(node);
         if (!space) fail(u"room '" + name + u"' needs its corners, from=\"x, y, z\" to=\"x, y, z\"");
-        if (!numbers_.emplace(name, static_cast<uint32_t>(plan.rooms.size())).second) {
+        if (!numbers_.emplace(name, plan.roomCount).second) {
             fail(u"there are two rooms with the name '" + name + u"'");
         }
-        plan.rooms.push_back(aabbFromBounds(*space));
+        plan.spaces.push_back({plan.roomCount++, aabbFromBounds(*space)});
     }
 
     void addOpening(IXmlReaderNode& node) {
@@ -274,14 +270,13 @@ private:
         const size_t comma = names.find(u',');
         const uint32_t room = findRoom(names.substr(0, comma));
         if (comma == WText::npos) {
-            const CAabb3D box = corners ? aabbFromBounds(*corners) : plan.rooms[room];
-            if (!touches(plan.rooms[room], CObb3D{box.center, box.extents}))
+            const CAabb3D box = corners ? aabbFromBounds(*corners) : boxOf(room);
+            if (!touches(boxOf(room), CObb3D{box.center, box.extents}))
                 fail(u"the opening lies outside of '" + names + u"'");
-            plan.openings.push_back({{room, RoomPlan::outside}, box});
+            plan.openings.push_back({{room, RoomPlan::outside}, {box.center, box.extents}});
             return;
         }
-        const uint32_t other = findRoom(names.substr(comma + 1));
-        plan.openings.push_back({{room, other}, cutOpening(names, room, other, corners)});
+        cutOpening(names, room, findRoom(names.substr(comma + 1)), corners);
     }
 
     uint32_t findRoom(WText name) const {
@@ -292,9 +287,10 @@ private:
         return found->second;
     }
 
-    CAabb3D cutOpening(const WText& names, uint32_t room, uint32_t other,
-                       const std::optional<CBounds3D>& corners) const {
-        CBounds3D wall = intersect(boundsFromAabb(plan.rooms[room]), boundsFromAabb(plan.rooms[other]));
+    const CAabb3D& boxOf(uint32_t room) const { return plan.spaces[room].box; }
+
+    void cutOpening(const WText& names, uint32_t room, uint32_t other, const std::optional<CBounds3D>& corners) {
+        CBounds3D wall = intersect(boundsFromAabb(boxOf(room)), boundsFromAabb(boxOf(other)));
         const CVector3 size = wall.max - wall.min;
         if (std::min({size.x, size.y, size.z}) < -gap) fail(u"the rooms '" + names + u"' do not touch");
         const size_t normal = thinnestAxis(size);
@@ -304,11 +300,14 @@ private:
             place.min[normal] = place.max[normal] = wall.min[normal];  // it may be as thick as the wall
             wall = intersect(wall, place);
         }
-        const CVector3 rest = wall.max - wall.min;
-        if (rest[(normal + 1) % 3] <= 0 || rest[(normal + 2) % 3] <= 0) {
+        const auto& [center, extents] = aabbFromBounds(wall);
+        const size_t u = (normal + 1) % 3, v = (normal + 2) % 3;
+        if (extents[u] <= 0 || extents[v] <= 0) {
             fail(u"the opening between '" + names + u"' does not lie in their common wall");
         }
-        return aabbFromBounds(wall);
+        if (boxOf(room).center[normal] < boxOf(other).center[normal]) std::swap(room, other);
+        plan.openings.push_back(
+            {{room, other}, {center, {extents[u], extents[v], 0}, {boxAxes[u], boxAxes[v], boxAxes[normal]}}});
     }
 
     std::map<WText, uint32_t> numbers_;
@@ -319,18 +318,22 @@ engine::ISectorData* fail(ISafeStringW* error, const WChar* reason) {
     return nullptr;
 }
 
-bool isSound(const CAabb3D& box) {
-    const auto& [center, extents] = box;
+bool isSound(const CVector3& center, const CVector3& extents) {
     return std::isfinite(center.x + center.y + center.z + extents.x + extents.y + extents.z) && extents.x >= 0 &&
            extents.y >= 0 && extents.z >= 0;
 }
 
 bool isSound(const RoomPlan& plan) {
-    return !plan.rooms.empty() && std::ranges::all_of(plan.rooms, [](const CAabb3D& room) { return isSound(room); }) &&
+    return !plan.spaces.empty() && plan.roomCount <= plan.spaces.size() &&
+           std::ranges::all_of(plan.spaces,
+                               [&](const RoomPlan::Space& space) {
+                                   return space.room < plan.roomCount && isSound(space.box.center, space.box.extents);
+                               }) &&
            std::ranges::all_of(plan.openings, [&](const RoomPlan::Opening& opening) {
                const auto& [room, other] = opening.rooms;
-               return room < plan.rooms.size() && (other < plan.rooms.size() || other == RoomPlan::outside) &&
-                      isSound(opening.box);
+               const auto isUnit = [](const CVector3& axis) { return std::abs(dot(axis, axis) - 1) < 0.01f; };
+               return room < plan.roomCount && (other < plan.roomCount || other == RoomPlan::outside) &&
+                      isSound(opening.box.center, opening.box.extents) && std::ranges::all_of(opening.box.axes, isUnit);
            });
 }
 
@@ -340,43 +343,45 @@ RoomPlan RoomPlan::read(std::string_view description) {
     return PlanReader(*CXmlParser(description).getRoot()).plan;
 }
 
+uint32_t RoomPlan::findNearestRoom(const CVector3& place) const {
+    return std::ranges::min_element(spaces, {}, [&](const Space& space) { return squaredDistance(space.box, place); })
+        ->room;
+}
+
 engine::ISectorData* createSectorData(RoomPlan plan) {
     return new Rooms(std::move(plan));
 }
 
-engine::ISectorData* buildSectorData(const engine::SectorBuild& build, const RoomPlan* plan, ISafeStringW* error) {
-    const size_t faceCount = size_t{build.levelFaceCount} + build.outFaceCount;
-    if (faceCount == 0) return fail(error, u"the level has no faces");
-    const std::span indices(build.indices, faceCount * 3);
+engine::ISectorData* buildSectorData(const engine::SectorBuild& build, const RoomPlan* plan, ISafeStringW* error,
+                                     ISafeVar<CVector3>* position) {
+    if (build.levelFaceCount == 0) return fail(error, u"the level has no faces");
+    const std::span indices(build.indices, size_t{3} * (build.levelFaceCount + build.outFaceCount));
     if (std::ranges::max(indices) >= build.vertexCount) return fail(error, u"a face of the level has no such vertex");
-
-    if (!plan) {
-        CBounds3D bounds{build.positions[indices[0]], build.positions[indices[0]]};
-        for (const uint32_t index : indices) {
-            bounds = {minimum(bounds.min, build.positions[index]), maximum(bounds.max, build.positions[index])};
+    if (plan) {
+        for (size_t face = 0; face < indices.size() / 3; ++face) {
+            const uint32_t* const corners = &indices[face * 3];
+            build.faceSectors[face] = plan->findNearestRoom(
+                (build.positions[corners[0]] + build.positions[corners[1]] + build.positions[corners[2]]) / 3);
         }
-        std::fill_n(build.faceSectors, faceCount, 0);
-        return createSectorData(RoomPlan::single(aabbFromBounds(bounds)));
+        return createSectorData(*plan);
     }
-    for (size_t face = 0; face < faceCount; ++face) {
-        const uint32_t* const corners = &indices[face * 3];
-        const CVector3 center =
-            (build.positions[corners[0]] + build.positions[corners[1]] + build.positions[corners[2]]) / 3;
-        const auto nearest = std::ranges::min_element(
-            plan->rooms, {}, [&](const CAabb3D& room) { return squaredDistance(room, center); });
-        build.faceSectors[face] = static_cast<uint32_t>(nearest - plan->rooms.begin());
+    try {
+        return createSectorData(findRooms(build));
+    } catch (const RoomFault& fault) {
+        if (position) position->assign(fault.place);
+        return fail(error, utf8ToWide(fault.what()).c_str());
     }
-    return createSectorData(*plan);
 }
 
 engine::ISectorData* loadSectorData(IReadStream* stream, ISafeStringW* error) {
     try {
         CStreamReader reader(*stream);
         if (reader.readValue<uint32_t>() != currentSignature) throw read_error();
-        const auto roomCount = reader.readValue<uint32_t>();
-        const auto openingCount = reader.readValue<uint32_t>();
         RoomPlan plan;
-        plan.rooms = reader.readArray<CAabb3D>(roomCount);
+        plan.roomCount = reader.readValue<uint32_t>();
+        const auto spaceCount = reader.readValue<uint32_t>();
+        const auto openingCount = reader.readValue<uint32_t>();
+        plan.spaces = reader.readArray<RoomPlan::Space>(spaceCount);
         plan.openings = reader.readArray<RoomPlan::Opening>(openingCount);
         if (!isSound(plan)) throw read_error();
         return createSectorData(std::move(plan));

@@ -7,8 +7,8 @@
 
 namespace host {
 
-// How a level is divided into rooms, so that what lies behind walls is not drawn. Rooms are boxes; one sees from one
-// into another, or out of the level, through openings:
+// How a level is divided into rooms, so that what lies behind walls is not drawn. Usually its portals say that;
+// docs/levels.md tells how. Where all rooms are boxes, a text does it without any:
 //
 //     <Rooms>
 //         <Room name="kitchen" from="0, 0, 0" to="4, 3, 5"/>
@@ -27,32 +27,42 @@ namespace host {
 //   may be given as thick as it is. Without corners there is no wall at all, as between the hall and the yard.
 // - An opening that names a single room leads out of the level, like the kitchen's window. Without corners all of the
 //   room lies open to the world, like the yard.
-// - Make openings a little too large rather than too small: they hide nothing that is in view, and cost next to
-// nothing.
+// - Make openings a little too large rather than too small: they hide nothing that is in view, and cost
+//   next to nothing.
 //
 // Everything that stands in no room belongs to the world outside.
 struct RoomPlan {
     static constexpr uint32_t outside = ~0u;
 
+    // A room is all of its boxes together. Boxes of different rooms may overlap.
+    struct Space {
+        uint32_t room;
+        CAabb3D box;
+    };
+    // Between two rooms, a rectangle along the first two axes, whose third axis points into the first room; whoever
+    // sees a part of the box sees both rooms. Out of the level, any box.
     struct Opening {
         uint32_t rooms[2];  // the second one may be `outside`
-        CAabb3D box;        // flat between two rooms
+        CObb3D box;
     };
 
-    std::vector<CAabb3D> rooms;
+    uint32_t roomCount = 0;
+    std::vector<Space> spaces;  // at least one
     std::vector<Opening> openings;
 
     // Throws std::runtime_error, which says what is wrong where.
     static RoomPlan read(std::string_view description);
     // A level that is one room, and open all around.
-    static RoomPlan single(const CAabb3D& box) { return {{box}, {{{0, outside}, box}}}; }
+    static RoomPlan single(const CAabb3D& box) { return {1, {{0, box}}, {{{0, outside}, {box.center, box.extents}}}}; }
+    uint32_t findNearestRoom(const CVector3& place) const;
 };
 
 engine::ISectorData* createSectorData(RoomPlan plan);
 
-// For a level's mesh; without a plan it is a single room. Each face goes to the room that it is in or next to. Null
-// when the mesh is not valid; `error`, which may be null, then says why.
-engine::ISectorData* buildSectorData(const engine::SectorBuild& build, const RoomPlan* plan, ISafeStringW* error);
+// From a level's mesh. Without a plan its portals and outer faces divide it; without these it is a single room. Null
+// when the level cannot be divided; `error` and `position`, which may be null, then say why and where.
+engine::ISectorData* buildSectorData(const engine::SectorBuild& build, const RoomPlan* plan, ISafeStringW* error,
+                                     ISafeVar<CVector3>* position);
 
 // Null when the stream does not hold what `saveSectorData` wrote; `error`, which may be null, then says so.
 engine::ISectorData* loadSectorData(IReadStream* stream, ISafeStringW* error);

@@ -20,14 +20,14 @@ public:
         return host::createSectorData(RoomPlan::single(box));
     }
     engine::ISectorData* buildSectorData(const engine::SectorBuild& build, ISafeStringW* error,
-                                         ISafeVar<CVector3>*) override {
-        return host::buildSectorData(build, rooms ? &*rooms : nullptr, error);
+                                         ISafeVar<CVector3>* position) override {
+        return host::buildSectorData(build, rooms ? &*rooms : nullptr, error, position);
     }
     engine::ISectorData* loadSectorData(IReadStream* stream, ISafeStringW* error) override {
         return host::loadSectorData(stream, error);
     }
 
-    // Divides the levels whose portals are imported from now on.
+    // Divides the levels whose portals are imported from now on, in place of these.
     std::optional<RoomPlan> rooms;
 
 private:

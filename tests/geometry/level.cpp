@@ -7,6 +7,8 @@
 #include "import/meshtext.h"
 #include "scene/scenekit.h"
 
+#include <set>
+
 using namespace renderer;
 
 namespace {
@@ -15,32 +17,70 @@ std::string entry(const std::string& content) {
     return "<e>" + content + "</e>";
 }
 
-// Two squares of one material that look towards -z: a near one on the left, and one further away on the right.
-std::string describeSquares() {
-    const std::string name = uint64ToBase36(SceneKit::firstTexture);
-    std::string vertices, faces, coords;
-    for (const CVector3& center : {CVector3{-1.5f, 0, 6}, {2.5f, 0, 10}})
-        for (const CVector3& corner : {CVector3{-1, -1, 0}, {-1, 1, 0}, {1, 1, 0}, {1, -1, 0}})
-            vertices += element(7, toText(center + corner));
-    for (const auto& [a, b, c] : {std::array{0, 1, 2}, {4, 5, 6}, {0, 2, 3}, {4, 6, 7}}) {
-        std::string corners;
-        for (const int index : {a, b, c, 0, 0, 0, 0}) corners += element(2, std::to_string(index));
-        faces += entry(corners);
-        coords += entry(element(6, "0,0") + element(6, "1,0") + element(6, "0,1"));
+// Two rooms of one material, behind each other, which one sees from inside. The near one is in two parts with a portal
+// between them, and its back wall is open. The far one is open above, where one doesn't look.
+struct Rooms {
+    Rooms() {
+        addRoom({-0.5f, -1, -1}, {1, 1, 1}, {back}, {});
+        addRoom({-0.5f, -1, 1}, {1, 1, 3}, {front}, {back});
+        addRoom({-2, -1, 3.5f}, {2, 4, 5}, {}, {top});
     }
-    return "<root><Mesh><Materials>" +
-           entry("<Name t=\"5\">wall</Name><Type t=\"5\">std</Type><DiffuseMap><Name t=\"5\">" + name +
-                 "</Name></DiffuseMap>") +
-           "</Materials><Vertices>" + vertices + "</Vertices><Normals>" + element(7, "0,0,-1") +
-           "</Normals><Coords><Diffuse>" + element(2, "0") + coords + "</Diffuse></Coords><Faces>" + faces +
-           "</Faces></Mesh></root>";
-}
 
-// One sees from neither room into the other.
-constexpr const char* rooms = R"(<Rooms>
-    <Room name="near" from="-9, -9, -1" to="9, 9, 8"/>
-    <Room name="far" from="-9, -9, 8" to="9, 9, 16"/>
-</Rooms>)";
+    // Sides along x, y and z, first those with the greater coordinate.
+    enum Side { top = 1, back = 2, front = 5 };
+
+    void addRoom(const CVector3& from, const CVector3& to, std::set<int> missing, std::set<int> open) {
+        for (int side = 0; side < 6; ++side) {
+            if (missing.contains(side)) continue;
+            const size_t axis = side % 3, u = (axis + 1) % 3, v = (axis + 2) % 3;
+            std::array<CVector3, 4> corners;
+            corners.fill(side < 3 ? to : from);
+            for (const int i : {0, 3}) corners[i][u] = from[u];
+            for (const int i : {1, 2}) corners[i][u] = to[u];
+            for (const int i : {0, 1}) corners[i][v] = side < 3 ? to[v] : from[v];
+            for (const int i : {2, 3}) corners[i][v] = side < 3 ? from[v] : to[v];
+            std::array<int, 4> vertices;
+            std::ranges::transform(corners, vertices.begin(),
+                                   [&](const CVector3& corner) { return findVertex(corner); });
+            for (const auto& [a, b, c] : {std::array{0, 1, 2}, {0, 2, 3}})
+                (open.contains(side) ? outside : faces).push_back({vertices[a], vertices[b], vertices[c]});
+        }
+    }
+    int findVertex(const CVector3& place) {
+        const auto found = std::ranges::find(vertices, place);
+        if (found != vertices.end()) return static_cast<int>(found - vertices.begin());
+        vertices.push_back(place);
+        return static_cast<int>(vertices.size()) - 1;
+    }
+
+    std::string describe() const {
+        const std::string name = uint64ToBase36(SceneKit::firstTexture);
+        std::string places, list, coords;
+        for (const CVector3& vertex : vertices) places += element(7, toText(vertex));
+        const auto describeFace = [&](const std::array<int, 3>& face, int material) {
+            std::string corners;
+            for (const int index : {face[0], face[1], face[2], 0, 0, 0, material})
+                corners += element(2, std::to_string(index));
+            list += entry(corners);
+            coords += entry(element(6, "0,0") + element(6, "1,0") + element(6, "0,1"));
+        };
+        for (const auto& face : faces) describeFace(face, 0);
+        for (const auto& face : outside) describeFace(face, 1);
+        return "<root><Mesh><Materials>" +
+               entry("<Name t=\"5\">wall</Name><Type t=\"5\">std</Type><DiffuseMap><Name t=\"5\">" + name +
+                     "</Name></DiffuseMap>") +
+               entry("<Name t=\"5\">#out</Name>") + "</Materials><Vertices>" + places + "</Vertices><Normals>" +
+               element(7, "0,0,-1") + "</Normals><Coords><Diffuse>" + element(2, "0") + coords +
+               "</Diffuse></Coords><Faces>" + list + "</Faces></Mesh></root>";
+    }
+
+    std::vector<CVector3> vertices;
+    std::vector<std::array<int, 3>> faces, outside;
+};
+
+constexpr const char* portal = R"(<root><Transform><e t="9">0,0,0,1</e><e t="7">0,0,1</e></Transform><Mesh>
+    <Vertices><e t="7">-0.6,-1.1,0</e><e t="7">-0.6,1.1,0</e><e t="7">1.1,1.1,0</e><e t="7">1.1,-1.1,0</e></Vertices>
+    <PolyFaces><e><e t="2">0</e><e t="2">1</e><e t="2">2</e><e t="2">3</e><e t="2">0</e></e></PolyFaces></Mesh></root>)";
 
 // A tetrahedron, whose last entry is no corner.
 constexpr const char* polygons = R"(<root><Transform><e t="9">0,0,0,1</e><e t="7">0,0,0</e></Transform><Mesh>
@@ -56,7 +96,7 @@ struct LevelKit : SceneKit {
     explicit LevelKit(const std::string& configuration = drawing) : SceneKit(configuration) {
         addTexture(flatImage(0xFFFFFFFF));
         scene->setAmbientColor({1, 1, 1});
-        const std::string description = describeSquares();
+        const std::string description = Rooms().describe();
         CMemoryReadStream stream(description);
         IGeneric* data = nullptr;
         level.reset(geometry.createGeometryLevel(stream, nullptr, &data));
@@ -83,7 +123,7 @@ struct LevelKit : SceneKit {
         return level->importBound(&stream, importData.get(), &sink);
     }
 
-    // The squares that are drawn.
+    // The rooms that are drawn.
     std::string seen() {
         const Picture picture = render();
         std::string names;
@@ -109,9 +149,8 @@ TEST(LevelGeometry, DrawsSectorsThatAreSeen) {
     kit.scene->addGeometry(kit.level.get(), IScene::normal);
     EXPECT_EQ(kit.seen(), "near far ");
 
-    kit.host.services.rooms = host::RoomPlan::read(rooms);
-    ASSERT_TRUE(kit.importPortals(polygons)) << kit.sink.lastText();
-    EXPECT_EQ(kit.level->getSectorData()->getSectorCount(), 2u);
+    ASSERT_TRUE(kit.importPortals(portal)) << kit.sink.lastText();
+    EXPECT_EQ(kit.level->getSectorData()->getSectorCount(), 3u);
     EXPECT_EQ(kit.seen(), "near far ") << "all is shown until somebody says otherwise";
     kit.level->setAllVisible(false);
     EXPECT_EQ(kit.seen(), "near ");
@@ -134,17 +173,17 @@ TEST(LevelGeometry, TakesNewStreamsForASectorEach) {
     LevelKit kit;
     kit.scene->addGeometry(kit.level.get(), IScene::normal);
     kit.level->setAllVisible(false);
-    kit.host.services.rooms = host::RoomPlan::read(rooms);
-    ASSERT_TRUE(kit.importPortals(polygons));
+    ASSERT_TRUE(kit.importPortals(portal)) << kit.sink.lastText();
 
-    const uint32_t positions[] = {4, 5, 6, 0, 1, 2, 4, 6, 7, 0, 2, 3};
-    const std::vector<CVector3> normals(12, CVector3{0, 0, -1});
-    const std::vector<CVector2> coords(12);
+    std::vector<uint32_t> positions;
+    for (const auto& face : Rooms().faces) positions.insert(positions.begin(), face.begin(), face.end());
+    const std::vector<CVector3> normals(positions.size(), CVector3{0, 0, -1});
+    const std::vector<CVector2> coords(positions.size());
     const uint32_t types[] = {0, 1000};
     const void* const values[] = {normals.data(), coords.data()};
     const char* const names[] = {"", "Diffuse"};
-    const IStreamImport::Source source = {.faceCount = 4,
-                                          .positionIds = positions,
+    const IStreamImport::Source source = {.faceCount = static_cast<uint32_t>(positions.size() / 3),
+                                          .positionIds = positions.data(),
                                           .streamCount = 2,
                                           .streamTypes = types,
                                           .streamData = values,
@@ -189,18 +228,15 @@ TEST(LevelGeometry, ShowsItsPortalsAsAShape) {
         if (shape) shape->getBounds(&bounds);
         return bounds.extents;
     };
-    EXPECT_EQ(extents(false), CVector3());
-    kit.host.services.rooms = host::RoomPlan::read(
-        replaceAll(rooms, "</Rooms>", R"(<Opening rooms="near, far" from="-1, -2, 8" to="1, 2, 8"/></Rooms>)"));
-    ASSERT_TRUE(kit.importPortals(polygons));
-    EXPECT_EQ(extents(false), CVector3(100, 100, 100));
-    EXPECT_EQ(extents(true), CVector3(1, 2, 0));
+    EXPECT_EQ(extents(false), CVector3(2, 2.5f, 1)) << "what closes the level";
+    ASSERT_TRUE(kit.importPortals(portal)) << kit.sink.lastText();
+    for (const bool fromSectorData : {false, true})
+        EXPECT_NEAR(length(extents(fromSectorData) - CVector3{2, 2.55f, 2}), 0, 1e-5f);
 }
 
 TEST(LevelGeometry, SurvivesDamagedFiles) {
     LevelKit kit(SceneKit::recording);
-    kit.host.services.rooms = host::RoomPlan::read(rooms);
-    ASSERT_TRUE(kit.importPortals(polygons));
+    ASSERT_TRUE(kit.importPortals(portal)) << kit.sink.lastText();
     ASSERT_TRUE(kit.importBound(polygons));
     int loadedCount = 0;
     forEachDamagedCopy(kit.save(), 500, [&](const std::string& damaged) {

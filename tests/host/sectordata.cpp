@@ -2,13 +2,17 @@
 
 #include "damage.h"
 #include "foundation/math.h"
+#include "foundation/text.h"
+#include "foundation/types.h"
 #include "host/owned.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
+#include <optional>
 
 namespace {
 
@@ -61,6 +65,90 @@ constexpr uint32_t kitchen = 0, hall = 1, yard = 2;
 
 // The space from 0 to 2 along each axis.
 const CAabb3D room{{1, 1, 1}, {1, 1, 1}};
+
+// Walls, floors and roofs as boxes that one sees from outside, and rooms as boxes that one sees from inside.
+struct Mesh {
+    void addBox(const CVector3& from, const CVector3& to, bool fromInside = false) {
+        constexpr CVector3 axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+        const auto& [center, extents] = aabbFromBounds({from, to});
+        for (int side = 0; side < 6; ++side) {
+            const size_t axis = side % 3, across = (axis + 1) % 3, last = (axis + 2) % 3;
+            const float sign = side < 3 ? 1.f : -1.f;
+            const CVector3 middle = center + axes[axis] * (sign * extents[axis]), u = axes[across] * extents[across];
+            const CVector3 v = axes[last] * (fromInside ? -sign * extents[last] : sign * extents[last]);
+            addRectangle({middle - u - v, middle + u - v, middle + u + v, middle - u + v});
+        }
+    }
+    void addRectangle(const std::array<CVector3, 4>& corners) {
+        const auto first = static_cast<uint32_t>(positions.size());
+        positions.insert(positions.end(), corners.begin(), corners.end());
+        for (const uint32_t corner : {0, 1, 2, 0, 2, 3}) indices.push_back(first + corner);
+    }
+    void addPortal(const std::vector<CVector3>& corners) { portals.push_back(corners); }
+
+    Sectors build() {
+        std::vector<engine::SectorBuild::Portal> openings;
+        for (const auto& portal : portals) openings.push_back({static_cast<uint32_t>(portal.size()), portal.data()});
+        const auto faceCount = static_cast<uint32_t>(indices.size() / 3);
+        faceSectors.resize(faceCount);
+        CSafeStringW text(error);
+        CSafeOptional<CVector3> place(errorPlace);
+        return Sectors(host::buildSectorData({.vertexCount = static_cast<uint32_t>(positions.size()),
+                                              .positions = positions.data(),
+                                              .levelFaceCount = faceCount - outFaceCount,
+                                              .indices = indices.data(),
+                                              .outFaceCount = outFaceCount,
+                                              .portalCount = static_cast<uint32_t>(openings.size()),
+                                              .portals = openings.data(),
+                                              .faceSectors = faceSectors.data()},
+                                             nullptr, &text, &place));
+    }
+
+    std::vector<CVector3> positions;
+    std::vector<uint32_t> indices;
+    uint32_t outFaceCount = 0;
+    std::vector<std::vector<CVector3>> portals;
+    std::vector<uint32_t> faceSectors;
+    WText error;
+    std::optional<CVector3> errorPlace;
+};
+
+// A kitchen (x from 0 to 4) and a hall (4.3 to 10) with a door between them, and a window from the hall to the outside.
+struct House : Mesh {
+    House() {
+        addBox({-0.3f, 0, -0.3f}, {0, 3, 5.3f});
+        addBox({4, 0, 0}, {4.3f, 3, 1.5f});  // beside the door, over it, and on its other side
+        addBox({4, 2, 1.5f}, {4.3f, 3, 2.5f});
+        addBox({4, 0, 2.5f}, {4.3f, 3, 5});
+        addBox({10, 0, -0.3f}, {10.3f, 3, 2});  // the same for the window
+        addBox({10, 0, 2}, {10.3f, 1, 4});
+        addBox({10, 2, 2}, {10.3f, 3, 4});
+        addBox({10, 0, 4}, {10.3f, 3, 5.3f});
+        for (const auto& [from, to] : {std::pair(0.f, 4.15f), {4.15f, 10.f}}) {
+            addBox({from, 0, -0.3f}, {to, 3, 0});
+            addBox({from, 0, 5}, {to, 3, 5.3f});
+            addBox({from, -0.3f, -0.3f}, {to, 0, 5.3f});
+            addBox({from, 3, -0.3f}, {to, 3.3f, 5.3f});
+        }
+    }
+    void addDoor() {
+        addPortal({{4.15f, -0.1f, 1.4f}, {4.15f, 2.1f, 1.4f}, {4.15f, 2.1f, 2.6f}, {4.15f, -0.1f, 2.6f}});
+    }
+    // An arch: what counts is the rectangle around it.
+    void addWindow() {
+        addPortal({{10.15f, 0.9f, 1.9f},
+                   {10.15f, 0.9f, 4.1f},
+                   {10.15f, 2.1f, 4.1f},
+                   {10.15f, 2.2f, 3},
+                   {10.15f, 2.1f, 1.9f}});
+    }
+};
+
+std::vector<uint32_t> sectorsAt(engine::ISectorData& sectors, const CVector3& place) {
+    Answers answers;
+    sectors.findSectorsAt(place, &answers);
+    return answers.sectors;
+}
 
 }  // namespace
 
@@ -119,22 +207,138 @@ TEST(SectorData, TestsTheMeshItselfAndNotItsBox) {
     }
 }
 
-TEST(SectorData, FillsTheLevelThatItIsBuiltFrom) {
-    const CVector3 positions[] = {{0, 0, 0}, {4, 0, 0}, {0, 2, 6}, {99, 99, 99}};
-    const uint32_t indices[] = {0, 1, 2, 2, 1, 0};
-    uint32_t faceSectors[] = {7, 7};
-    engine::SectorBuild build{4, positions, 1, indices, 1, 0, nullptr, faceSectors};
-    const Sectors sectors(host::buildSectorData(build, nullptr, nullptr));
+TEST(SectorData, IsOneRoomWithoutPortals) {
+    House house;
+    const Sectors sectors = house.build();
     ASSERT_TRUE(sectors);
-    EXPECT_EQ(sectors->getBounds(), (CAabb3D{{2, 1, 3}, {2, 1, 3}}));
-    EXPECT_EQ(faceSectors[0] + faceSectors[1], 0u);
+    EXPECT_NEAR(length(sectors->getBounds().extents - CVector3{5.3f, 1.8f, 2.8f}), 0, 1e-5f);
     EXPECT_EQ(sectors->getSectorCount(), 1u);
+    EXPECT_EQ(std::ranges::count(house.faceSectors, 0u), house.faceSectors.size());
+    house.positions.pop_back();
+    EXPECT_FALSE(house.build());
+    EXPECT_EQ(house.error, u"a face of the level has no such vertex");
+}
 
-    WText error;
-    CSafeStringW safe(error);
-    build.vertexCount = 2;
-    EXPECT_FALSE(Sectors(host::buildSectorData(build, nullptr, &safe)));
-    EXPECT_EQ(error, u"a face of the level has no such vertex");
+TEST(SectorData, FindsTheRoomsBetweenWallsAndPortals) {
+    House house;
+    house.addDoor();
+    house.addWindow();
+    const Sectors sectors = house.build();
+    ASSERT_TRUE(sectors) << wideToUtf8(house.error);
+    ASSERT_EQ(sectors->getSectorCount(), 3u);
+    const CVector3 inKitchen = {1, 1, 1}, inHall = {9, 0.5f, 3}, onRoof = {5, 3.4f, 2};
+    const auto theOneAt = [&](const CVector3& place) {
+        const std::vector<uint32_t> found = sectorsAt(*sectors, place);
+        EXPECT_EQ(found.size(), 1u) << place.x;
+        return found.at(0);
+    };
+    const uint32_t kitchen = theOneAt(inKitchen), hall = theOneAt(inHall), outside = theOneAt(onRoof);
+    EXPECT_EQ(kitchen + hall + outside, 3u);
+    // In corners, and close to walls.
+    for (const CVector3& place : {CVector3{0.01f, 0.01f, 0.01f}, {3.99f, 2.99f, 4.99f}, {4.01f, 1, 2}})
+        EXPECT_TRUE(std::ranges::count(sectorsAt(*sectors, place), kitchen)) << place.x;
+
+    ASSERT_EQ(sectors->getPortalCount(), 2u);
+    const struct {
+        uint32_t rooms[2];
+        CVector3 center, within;
+        CVector2 halfSizes;
+    } portals[] = {{{kitchen, hall}, {4.15f, 1, 2}, inKitchen, {1.1f, 0.6f}},
+                   {{hall, outside}, {10.15f, 1.55f, 3}, inHall, {1.1f, 0.65f}}};
+    for (uint32_t i = 0; i < 2; ++i) {
+        auto& portal = static_cast<engine::IPortal&>(*sectors->getLink(i));
+        EXPECT_NEAR(length(portal.getCenter() - portals[i].center), 0, 1e-4f);
+        const auto [width, height] = portal.getHalfSizes();
+        EXPECT_NEAR(std::max(width, height), portals[i].halfSizes.x, 1e-4f);
+        EXPECT_NEAR(std::min(width, height), portals[i].halfSizes.y, 1e-4f);
+        CVector3 u, v;
+        portal.getAxes(&u, &v);
+        const bool isAhead = dot(cross(u, v), portals[i].within - portal.getCenter()) > 0;
+        EXPECT_EQ(portal.getSectorOnSide(0), portals[i].rooms[isAhead ? 0 : 1]);
+        EXPECT_EQ(portal.getSectorOnSide(1), portals[i].rooms[isAhead ? 1 : 0]);
+    }
+    // All around the house one sees the world, and into it from there.
+    ASSERT_EQ(sectors->getExteriorLinkCount(), 1u);
+    EXPECT_EQ(static_cast<engine::IExteriorLink&>(*sectors->getLink(2)).getInnerSector(), outside);
+
+    for (size_t face = 0; face < house.faceSectors.size(); ++face) {
+        const uint32_t* const corners = &house.indices[face * 3];
+        const CVector3 &a = house.positions[corners[0]], &b = house.positions[corners[1]],
+                       &c = house.positions[corners[2]];
+        const CVector3 before = (a + b + c) / 3 + normalizeVector3(cross(b - a, c - a)) * 0.15f;
+        const CVector3 distance = absolute(before - CVector3{5, 1.5f, 2.5f}) - CVector3{5, 1.5f, 2.5f};
+        const bool isInside = distance.x < 0 && distance.y < 0 && distance.z < 0;
+        if (isInside && std::abs(before.x - 4.15f) > 0.2f) {
+            EXPECT_EQ(house.faceSectors[face], before.x < 4.15f ? kitchen : hall)
+                << before.x << ", " << before.y << ", " << before.z;
+        } else if (distance.x > 0.35f || distance.y > 0.35f || distance.z > 0.35f) {
+            EXPECT_EQ(house.faceSectors[face], outside) << before.x << ", " << before.y << ", " << before.z;
+        }
+    }
+}
+
+// Of rooms that one sees from inside alone. The first one is a yard without a ceiling, which outer faces close.
+TEST(SectorData, LeadsOutThroughOuterFaces) {
+    Mesh mesh;
+    mesh.addBox({0, 0, 0}, {6, 3, 6}, true);
+    mesh.addBox({0, 0, 6}, {6, 3, 9}, true);
+    // The ceiling's two faces go to the end.
+    const auto ceiling = mesh.indices.begin() + 3 * 2 * 1;
+    std::rotate(ceiling, ceiling + 6, mesh.indices.end());
+    mesh.outFaceCount = 2;
+    const Sectors sectors = mesh.build();
+    ASSERT_TRUE(sectors);
+    EXPECT_EQ(sectors->getSectorCount(), 1u) << "nothing leads into the other one";
+    EXPECT_EQ(sectors->getPortalCount(), 0u);
+    ASSERT_EQ(sectors->getExteriorLinkCount(), 1u);
+    const CObb3D box = static_cast<engine::IExteriorLink&>(*sectors->getLink(0)).getBox();
+    EXPECT_NEAR(length(box.center - CVector3{3, 3, 3}), 0, 1e-4f);
+    EXPECT_NEAR(length(box.extents - CVector3{3, 3, 0}), 0, 1e-4f);
+    EXPECT_EQ(sectorsAt(*sectors, {3, 4, 3}).size(), 0u);
+}
+
+TEST(SectorData, TellsWhereALevelIsNotDivided) {
+    const struct {
+        void (*spoil)(House& house);
+        const char16_t* reason;
+        CVector3 place;
+        float tolerance;
+    } cases[] = {
+        {[](House& house) {
+             house.addDoor();
+             house.addPortal({{4.15f, 1, 1}, {4.15f, 1, 2}});
+         },
+         u"a portal has no area",
+         {4.15f, 1, 1},
+         0},
+        {[](House& house) {
+             house.addPortal({{2, 0, 2}, {3, 0, 2}, {3, 1, 2}, {2, 1, 2}});
+         },
+         u"a portal leads back into the same room: there is another way around it",
+         {2.5f, 0.5f, 2},
+         0.01f},
+        {[](House& house) {
+             house.addPortal({{4.15f, 0, 3}, {4.15f, 2, 3}, {4.15f, 2, 4}});
+         },
+         u"a portal has no rooms on its sides",
+         {4.15f, 1, 3.5f},
+         0.01f},
+        {[](House& house) {
+             house.addDoor();
+             house.addWindow();
+             house.addRectangle({CVector3{1, 0.2f, 3}, {1, 0.2f, 4}, {8, 0.2f, 4}, {8, 0.2f, 3}});
+         },
+         u"a face reaches from one room into another: cut it where the portal is",
+         {2.5f, 0.2f, 3.5f},
+         2.5f},
+    };
+    for (const auto& [spoil, reason, place, tolerance] : cases) {
+        House house;
+        spoil(house);
+        EXPECT_FALSE(house.build());
+        EXPECT_EQ(house.error, reason);
+        EXPECT_LE(length(house.errorPlace.value_or(CVector3{99, 99, 99}) - place), tolerance);
+    }
 }
 
 TEST(SectorData, DividesLevelsIntoRooms) {
@@ -158,7 +362,7 @@ TEST(SectorData, DividesLevelsIntoRooms) {
         EXPECT_EQ(portal.getHalfSizes(), portals[i].halfSizes);
         CVector3 u, v, corner;
         portal.getAxes(&u, &v);
-        EXPECT_GT(dot(cross(u, v), plan.rooms[portals[i].sides[0]].center - portal.getCenter()), 0);
+        EXPECT_GT(dot(cross(u, v), plan.spaces[portals[i].sides[0]].box.center - portal.getCenter()), 0);
         portal.getPortalPoint(&corner, 0);
         EXPECT_EQ(corner, portal.getCenter() + u * portal.getHalfSizes().x + v * portal.getHalfSizes().y);
     }
@@ -187,7 +391,7 @@ TEST(SectorData, GivesEachFaceToTheRoomThatItIsNextTo) {
     uint32_t faceSectors[] = {7, 7};
     const engine::SectorBuild build{6, positions, 1, indices, 1, 0, nullptr, faceSectors};
     const host::RoomPlan plan = host::RoomPlan::read(house);
-    EXPECT_TRUE(Sectors(host::buildSectorData(build, &plan, nullptr)));
+    EXPECT_TRUE(Sectors(host::buildSectorData(build, &plan, nullptr, nullptr)));
     EXPECT_EQ(faceSectors[0], hall);
     EXPECT_EQ(faceSectors[1], kitchen);
 }
@@ -216,7 +420,11 @@ TEST(SectorData, TellsWhatIsWrongWithAPlan) {
 }
 
 TEST(SectorData, ComesBackFromAStream) {
-    const Sectors saved(host::createSectorData(host::RoomPlan::read(house)));
+    House house;
+    house.addDoor();
+    house.addWindow();
+    const Sectors saved = house.build();
+    ASSERT_TRUE(saved);
     MemoryStream stream;
     EXPECT_TRUE(saved->saveSectorData(&stream, nullptr));
     stream.bytes += "what follows in the file";
