@@ -4,6 +4,7 @@
 #include "foundation/streams.h"
 #include "foundation/values.h"
 #include "host/camera.h"
+#include "host/text.h"
 #include "norvane/geometry.h"
 #include "norvane/lights.h"
 #include "norvane/scene.h"
@@ -17,8 +18,8 @@
 #include <stdexcept>
 #include <string>
 
-// Two rooms under the open sky with a door between them, crates, and a character that bends, all from the mesh
-// descriptions in data/mesh.
+// A walk through two rooms under the open sky, with crates and a character that bends, all from the mesh descriptions
+// in data/mesh. The door between the rooms has a portal, so that each is drawn only when one can see into it.
 
 namespace {
 
@@ -37,6 +38,12 @@ constexpr Crate crates[] = {{{-2.6f, 0, 4.6f}, 0.2f},
                             {{2.7f, 0, 3.4f}, 0.7f},
                             {{0.5f, 0, 10.2f}, 0.3f}};
 
+uint64_t readIdentifier(const WChar* text) {
+    uint64_t identifier = 0;
+    parseBase36(text, identifier);
+    return identifier;
+}
+
 std::string readMesh(const char* name) {
     std::ifstream file(std::string(SAMPLE_DATA "/mesh/") + name + ".xml", std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
@@ -54,7 +61,8 @@ public:
     void draw(double seconds, double frameTime) override;
 
 private:
-    void addScenery(const char* mesh);
+    void addRooms();
+    void addMountains();
     void importPrefab(const char* name, bool hasBones);
     void addCrates();
     void addDancer();
@@ -80,8 +88,8 @@ Geometries::Geometries(const Display& display) : HostedScene(display) {
     scene_->addLight(renderer_->createLightDynamicDir(normalizeVector3({0.7f, -0.8f, 0.2f}), {0.8f, 0.75f, 0.65f}, 0));
     scene_->addLight(lamp_);
 
-    addScenery("walls");
-    addScenery("floor");
+    addRooms();
+    addMountains();
     importPrefab("crate", false);
     addCrates();
     importPrefab("dancer", true);
@@ -89,12 +97,26 @@ Geometries::Geometries(const Display& display) : HostedScene(display) {
     addBanner();
 }
 
-void Geometries::addScenery(const char* mesh) {
-    const std::string description = readMesh(mesh);
-    CMemoryReadStream source(description);
-    IGeometryStatic* const geometry = renderer_->createGeometryStatic(&source, nullptr, nullptr, nullptr);
-    if (!geometry) throw std::runtime_error(std::string("Can't import the mesh ") + mesh);
-    scene_->addGeometry(geometry);
+void Geometries::addRooms() {
+    const std::string mesh = readMesh("rooms"), polygons = readMesh("rooms_portals");
+    CMemoryReadStream source(mesh), portals(polygons);
+    host::ErrorSink sink;
+    IGeneric* importData = nullptr;
+    IGeometryLevel* const level = renderer_->createGeometryLevel(&source, nullptr, &sink, &importData);
+    const auto dataOwner = host::owned(importData);
+    if (!level || !level->importPortals(&portals, importData, &sink))
+        throw std::runtime_error("Can't import the rooms: " + sink.lastText());
+    level->setAllVisible(false);  // as it is when a game loads a level
+    scene_->addGeometry(level);
+}
+
+// In the background they stay as far away as they are, wherever one goes.
+void Geometries::addMountains() {
+    IGeometryBillboard* const mountains = renderer_->createGeometryBillboard(readIdentifier(u"RIDGE"));
+    mountains->setPosition({1, 2.2f, 10});
+    mountains->setAxis({0, 1, 0});
+    mountains->setSize(9, 4);
+    scene_->addGeometry(mountains, IScene::background);
 }
 
 // As a game's tools do it, once: the game then has the prefab's file alone.
@@ -145,9 +167,7 @@ void Geometries::addBanner() {
     banner_->setNormals(true);
     banner_->setCoordinateSets(1, &coordinateSet);
     banner_->endUpdate();
-    uint64_t effect = 0;
-    parseBase36(u"TARTAN", effect);
-    banner_->setEffect(renderer_->getEffectLibrary()->getEffect(effect), nullptr);
+    banner_->setEffect(renderer_->getEffectLibrary()->getEffect(readIdentifier(u"TARTAN")), nullptr);
     scene_->addGeometry(geometry);
 }
 
@@ -195,17 +215,23 @@ void Geometries::draw(double seconds, double frameTime) {
     bendDancer(time);
     waveBanner(time);
     lamp_->setPosition({1.5f * std::sin(0.5f * time), 2, 8.5f});
-    camera_.lookAt({1.2f * std::sin(0.3f * time), 1.9f, -2.5f}, {0, 1.3f, 6});
+    // Along a narrow ellipse, through the door and back.
+    const float way = 0.2f * time, sine = std::sin(way), cosine = std::cos(way);
+    const CVector3 eye = {0.4f * sine, 1.8f, 3 - 5.5f * cosine};
+    camera_.lookAt(eye, eye + CVector3{0.4f * cosine, -0.2f, 5.5f * sine});
     CQuat rotation;
     CVector3 translation;
     camera_.getOrientation(&rotation, &translation);
     view_->getCamera()->setOrientation(rotation, translation);
     view_->getCamera()->setFov(0.9f);
 
+    SCENE_RENDER_STAT statistics;
     renderer_->beginScene();
-    view_->render({});
+    view_->render({}, nullptr, false, &statistics);
     title_->drawText(40, 30, u"Geometry", nullptr, {paper.r, paper.g, paper.b});
     drawFrameTime(*label_, frameTime, static_cast<int32_t>(display_.width) - 40, 40);
+    const WText draws = host::toWide(std::to_string(statistics.draws) + " draws");
+    label_->drawText(40, 80, draws.c_str(), nullptr, {paper.r, paper.g, paper.b});
     renderer_->endScene();
     renderer_->getPrimarySurface()->present(nullptr, 0);
 }

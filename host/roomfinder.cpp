@@ -181,6 +181,9 @@ private:
         // How often there is one space in front of it and another one behind.
         std::map<std::pair<uint32_t, uint32_t>, uint32_t> sides;
     };
+    struct View {  // what a space sees of the faces around it
+        uint32_t fronts = 0, backs = 0;
+    };
     struct Look {  // from a face to a point
         uint32_t face, point;
         auto operator<=>(const Look&) const = default;
@@ -204,7 +207,7 @@ private:
     std::vector<Crossing> crossings_;  // in the order of their edges
     std::vector<uint8_t> closed_;      // the ways from each point to the next ones: a bit for each axis
     std::vector<uint32_t> spaces_;     // of each point; later its room. Space 0 is the world outside
-    std::vector<int32_t> fronts_;      // how many more of them than backs a space sees
+    std::vector<View> views_;          // of each space
     std::vector<Look> looks_;
 };
 
@@ -290,7 +293,7 @@ void RoomFinder::findSpaces() {
         points = {point};
         flood(count++, points);
     }
-    fronts_.resize(count);
+    views_.resize(count);
 }
 
 // The grid's border is known from the beginning: so nobody leaves it.
@@ -315,7 +318,8 @@ void RoomFinder::flood(uint32_t space, std::vector<uint32_t>& points) {
 void RoomFinder::lookAround() {
     const auto look = [&](uint32_t point, const Crossing& surface, bool isFront) {
         if (surface.surface >= build_.levelFaceCount) return;
-        fronts_[spaces_[point]] += isFront ? 1 : -1;
+        View& view = views_[spaces_[point]];
+        ++(isFront ? view.fronts : view.backs);
         if (isFront) looks_.push_back({surface.surface, point});
     };
     for (size_t first = 0, last; first < crossings_.size(); first = last + 1) {
@@ -332,20 +336,24 @@ void RoomFinder::lookAround() {
 
 // Points then know their rooms, or that they are outside.
 void RoomFinder::joinRooms() {
-    std::vector<uint32_t> rooms(fronts_.size(), unknown);
+    std::vector<uint32_t> rooms(views_.size(), unknown);
     const auto numberRoom = [&](uint32_t space) {
         if (rooms[space] == unknown) rooms[space] = plan.roomCount++;
         return rooms[space];
     };
-    // Outside of a level that is only seen from inside there is nothing to draw.
-    if (fronts_[0] <= 0) rooms[0] = RoomPlan::outside;
+    // Outside of a level that is only seen from inside there is nothing to draw, but for window sills and the like.
+    constexpr uint32_t few = 10;
+    const bool isSeenFromOutside = views_[0].fronts * few > views_[0].backs;
+    if (!isSeenFromOutside) rooms[0] = RoomPlan::outside;
 
     for (const auto& [box, isPortal, sides] : openings_) {
         std::pair<uint32_t, uint32_t> spaces;
         uint32_t most = 0;
         bool isAround = false;
         for (const auto& [both, count] : sides) {
-            const auto isOpen = [&](uint32_t space) { return space == 0 || fronts_[space] > 0; };
+            const auto isOpen = [&](uint32_t space) {
+                return space == 0 || views_[space].fronts > views_[space].backs;
+            };
             if (!isOpen(both.first) || !isOpen(both.second)) continue;  // it reaches into a wall
             isAround |= both.first == both.second;
             if (both.first == both.second || count <= most) continue;
@@ -366,7 +374,7 @@ void RoomFinder::joinRooms() {
     }
     const CVector3 margin = CVector3{1, 1, 1} * grid_.step;
     const CAabb3D all = aabbFromBounds({grid_.placeOf(0) - margin, grid_.placeOf(grid_.size() - 1) + margin});
-    if (fronts_[0] > 0) plan.openings.push_back({{numberRoom(0), RoomPlan::outside}, {all.center, all.extents}});
+    if (isSeenFromOutside) plan.openings.push_back({{numberRoom(0), RoomPlan::outside}, {all.center, all.extents}});
     for (uint32_t& space : spaces_) space = rooms[space];
     std::erase_if(looks_, [&](const Look& look) { return spaces_[look.point] >= unknown; });
 }
