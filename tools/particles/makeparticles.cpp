@@ -130,14 +130,14 @@ void makeFire(Draft& draft) {
 
     IPSBEmmiterSimple& sparks = draft.add({.name = u"sparks",
                                            .shader = u"particles/spark.psh",
-                                           .period = "rand 20 90",
+                                           .period = "rand 15 60",
                                            .lifetime = "2000",
                                            .speed = "rcone (0 1 0) 0.6 (rand 1.5 4)",
                                            .margin = 0.1f,
                                            .startupTime = 2000},
-                                          {{"glow", "linear (rand 0.6 1.2) 0 (rand 0.4 1)"}});
+                                          {{"glow", "linear (rand 0.7 1.6) 0 (rand 0.5 1)"}});
     sparks.addSphereSource({0, 0.25f, 0}, 0.2f);
-    draft.addKnob(sparks, "Width", "0.008");
+    draft.addKnob(sparks, "Width", "0.006");
     fall(sparks, "quad 0 -12 velY");
     sparks.getCollisions()->setMode(IPSBCollisions::bounce);
     sparks.getCollisions()->setRestitution(0.45f);
@@ -225,7 +225,7 @@ void makeHeat(Draft& draft) {
                        .speed = "rcone (0 1 0) 0.1 (rand 0.6 0.9)",
                        .margin = 0.5f,
                        .startupTime = 2200},
-                      {{"size", "linear 0.25 0.5 1"}, {"strength", "quad -0.6 0 0.6"}, {"seed", "set (rand 0 1)"}});
+                      {{"size", "linear 0.25 0.5 1"}, {"strength", "quad -2.4 2.4 0"}, {"seed", "set (rand 0 1)"}});
     air.addOBBSource({{}, {0.4f, 0.02f, 0.2f}});
     draft.addWisps(air);
 }
