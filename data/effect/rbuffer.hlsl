@@ -9,5 +9,7 @@ static const float farthest = 0.05;  // of the picture's size
 float4 main(float2 place : TEXCOORD0) : COLOR {
     float4 effect = tex2D(RBuffer, place);
     float2 direction = tex2D(Pattern, place).rg * 2 - 1;
-    return tex2D(Frame, place + direction * effect.a * farthest) + float4(effect.rgb, 0);
+    // Behind the picture's border its opposite side would begin.
+    float2 bent = clamp(place + direction * effect.a * farthest, 0, 0.9999);
+    return tex2D(Frame, bent) + float4(effect.rgb, 0);
 }
