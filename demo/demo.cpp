@@ -19,9 +19,15 @@ struct SceneEntry {
 
 // The last one is what people see first.
 constexpr SceneEntry scenes[] = {
-    {"testcard", createTestCard}, {"shapes", createShapes},       {"composer", createComposer},
-    {"textures", createTextures}, {"world", createWorld},         {"geometry", createGeometry},
-    {"meadow", createMeadow},     {"materials", createMaterials},
+    {"testcard", createTestCard},
+    {"shapes", createShapes},
+    {"composer", createComposer},
+    {"textures", createTextures},
+    {"geometry", createGeometry},
+    {"meadow", createMeadow},
+    {"particles", createParticles},
+    {"materials", createMaterials},
+    {"world", createWorld},
 };
 
 constexpr uint32_t width = 1280;

@@ -63,7 +63,6 @@ public:
 private:
     void addRooms();
     void addMountains();
-    void importPrefab(const char* name, bool hasBones);
     void addCrates();
     void addDancer();
     void addBanner();
@@ -90,9 +89,9 @@ Geometries::Geometries(const Display& display) : HostedScene(display) {
 
     addRooms();
     addMountains();
-    importPrefab("crate", false);
+    importPrefab("crate", readMesh("crate"), false);
     addCrates();
-    importPrefab("dancer", true);
+    importPrefab("dancer", readMesh("dancer"), true);
     addDancer();
     addBanner();
 }
@@ -117,19 +116,6 @@ void Geometries::addMountains() {
     mountains->setAxis({0, 1, 0});
     mountains->setSize(9, 4);
     scene_->addGeometry(mountains, IScene::background);
-}
-
-// As a game's tools do it, once: the game then has the prefab's file alone.
-void Geometries::importPrefab(const char* name, bool hasBones) {
-    const std::string description = readMesh(name);
-    CMemoryReadStream source(description);
-    CMemoryWriteStream prefab;
-    const bool imported = hasBones ? renderer_->importPrefabBAnim(&prefab, &source, nullptr, nullptr)
-                                   : renderer_->importPrefabRigid(&prefab, &source, nullptr, nullptr);
-    if (!imported) throw std::runtime_error(std::string("Can't import the prefab ") + name);
-    const std::filesystem::path folder = USER_FOLDER "/prefab";
-    std::filesystem::create_directories(folder);
-    std::ofstream(folder / name, std::ios::binary) << prefab.bytes;
 }
 
 void Geometries::addCrates() {

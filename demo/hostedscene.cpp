@@ -1,5 +1,6 @@
 #include "hostedscene.h"
 
+#include "foundation/streams.h"
 #include "host/text.h"
 #include "image/png.h"
 
@@ -20,6 +21,18 @@ ReleasePtr<renderer::IFont> HostedScene::createFont(uint32_t size, bool bold) {
     auto font = host::owned(renderer_->createWindowsFont("Arial", size, bold, false));
     if (!font) throw std::runtime_error("There is no font");
     return font;
+}
+
+void HostedScene::importPrefab(const std::string& name, std::string_view mesh, bool hasBones) {
+    CMemoryReadStream source(mesh);
+    CMemoryWriteStream prefab;
+    host::ErrorSink sink;
+    const bool imported = hasBones ? renderer_->importPrefabBAnim(&prefab, &source, nullptr, nullptr)
+                                   : renderer_->importPrefabRigid(&prefab, &source, nullptr, &sink);
+    if (!imported) throw std::runtime_error("Can't import the prefab " + name + ": " + sink.lastText());
+    const std::filesystem::path folder = USER_FOLDER "/prefab";
+    std::filesystem::create_directories(folder);
+    std::ofstream(folder / name, std::ios::binary) << prefab.bytes;
 }
 
 void HostedScene::drawFrameTime(renderer::IFont& font, double frameTime, int32_t right, int32_t top) {

@@ -17,6 +17,8 @@ protected:
     explicit HostedScene(const Display& display);
 
     ReleasePtr<renderer::IFont> createFont(uint32_t size, bool bold);
+    // As a game's tools do it, once, from the description of a mesh: the game then has the prefab's file alone.
+    void importPrefab(const std::string& name, std::string_view mesh, bool hasBones);
     // Ends at `right`.
     void drawFrameTime(renderer::IFont& font, double frameTime, int32_t right, int32_t top);
 

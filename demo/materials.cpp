@@ -1,4 +1,5 @@
 #include "hostedscene.h"
+#include "mesh.h"
 
 #include "foundation/math.h"
 #include "foundation/values.h"
@@ -11,7 +12,6 @@
 #include <cmath>
 #include <numbers>
 #include <stdexcept>
-#include <vector>
 
 // Sample effects on spheres, in the sun and the light of a lamp that goes around them.
 
@@ -37,44 +37,18 @@ constexpr size_t columns = 6;
 constexpr const WChar* skyTextures[] = {u"skybox_south", u"skybox_north", u"skybox_west",
                                         u"skybox_east",  u"skybox_up",    u"skybox_down"};
 
-struct Vertex {
-    CVector3 position, normal;
-    CVector2 uv;
-};
-struct Mesh {
-    std::vector<Vertex> vertices;
-    std::vector<uint16_t> faces;  // three vertices each, clockwise from outside
-};
-
-// Rows and columns of vertices, which `place` puts somewhere for places from 0 to 1.
-template <typename Place>
-Mesh makeGrid(uint16_t across, uint16_t down, const Place& place) {
-    Mesh mesh;
-    for (uint16_t y = 0; y <= down; ++y)
-        for (uint16_t x = 0; x <= across; ++x)
-            mesh.vertices.push_back(place(static_cast<float>(x) / across, static_cast<float>(y) / down));
-    for (uint16_t y = 0; y < down; ++y)
-        for (uint16_t x = 0; x < across; ++x) {
-            const auto corner = static_cast<uint16_t>(y * (across + 1) + x);
-            const auto below = static_cast<uint16_t>(corner + across + 1);
-            for (const int vertex : {corner + 0, corner + 1, below + 0, corner + 1, below + 1, below + 0})
-                mesh.faces.push_back(static_cast<uint16_t>(vertex));
-        }
-    return mesh;
-}
-
 Mesh makeSphere() {
     return makeGrid(96, 48, [](float x, float y) {
         const float around = 2 * pi * x, down = pi * y;
         const CVector3 normal = {std::sin(down) * std::sin(around), std::cos(down), -std::sin(down) * std::cos(around)};
-        return Vertex{normal, normal, {-4 * x, 2 * y}};
+        return Mesh::Vertex{normal, normal, {-4 * x, 2 * y}};
     });
 }
 
 Mesh makeFloor() {
     constexpr float extent = 40;
     return makeGrid(24, 24, [](float x, float y) {
-        return Vertex{{(2 * x - 1) * extent, 0, (1 - 2 * y) * extent}, {0, 1, 0}, {30 * x, 30 * y}};
+        return Mesh::Vertex{{(2 * x - 1) * extent, 0, (1 - 2 * y) * extent}, {0, 1, 0}, {30 * x, 30 * y}};
     });
 }
 

@@ -30,3 +30,4 @@ std::unique_ptr<Scene> createWorld(const Display& display);
 std::unique_ptr<Scene> createMaterials(const Display& display);
 std::unique_ptr<Scene> createGeometry(const Display& display);
 std::unique_ptr<Scene> createMeadow(const Display& display);
+std::unique_ptr<Scene> createParticles(const Display& display);
