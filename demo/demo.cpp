@@ -19,15 +19,9 @@ struct SceneEntry {
 
 // The last one is what people see first.
 constexpr SceneEntry scenes[] = {
-    {"testcard", createTestCard},
-    {"shapes", createShapes},
-    {"composer", createComposer},
-    {"textures", createTextures},
-    {"geometry", createGeometry},
-    {"meadow", createMeadow},
-    {"particles", createParticles},
-    {"materials", createMaterials},
-    {"world", createWorld},
+    {"testcard", createTestCard},   {"shapes", createShapes},       {"composer", createComposer},
+    {"textures", createTextures},   {"geometry", createGeometry},   {"meadow", createMeadow},
+    {"particles", createParticles}, {"materials", createMaterials}, {"world", createWorld},
 };
 
 constexpr uint32_t width = 1280;
@@ -55,6 +49,8 @@ private:
 void showInWindow(Scene& scene, Window& window) {
     FrameTimer timer;
     while (!window.isClosed()) {
+        scene.control(window.readInput());
+        window.holdPointer(scene.wantsPointer());
         scene.draw(timer.seconds(), timer.mean());
         timer.next();
     }

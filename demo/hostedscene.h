@@ -16,6 +16,7 @@ protected:
 
     explicit HostedScene(const Display& display);
 
+    IVfs& files() { return host_.files; }
     ReleasePtr<renderer::IFont> createFont(uint32_t size, bool bold);
     // As a game's tools do it, once, from the description of a mesh: the game then has the prefab's file alone.
     void importPrefab(const std::string& name, std::string_view mesh, bool hasBones);

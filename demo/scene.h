@@ -1,5 +1,7 @@
 #pragma once
 
+#include "norvane/base.h"
+
 #include <cstdint>
 #include <filesystem>
 #include <memory>
@@ -10,12 +12,24 @@ struct Display {
     uint32_t width, height;
 };
 
+// What the person at the keys and the mouse wants.
+struct Input {
+    CVector2 way;   // to the right and forwards: -1, 0 or 1
+    CVector2 turn;  // how far the mouse has moved since the last frame, in pixels to the right and down
+    bool hurries = false;
+    bool leaves = false;  // has pressed Escape
+};
+
 // When the picture is taken that stands for a scene.
 constexpr double pictureMoment = 2;
 
 // One thing that the demo shows. Each has a file of its own here and a line in demo.cpp.
 struct Scene {
     virtual ~Scene() = default;
+    // Before a frame, where there is somebody.
+    virtual void control(const Input&) {}
+    // Whether the mouse is for it alone.
+    virtual bool wantsPointer() const { return false; }
     // Draws and presents the moment `seconds` after the start. `frameTime` is what a frame takes, in milliseconds.
     virtual void draw(double seconds, double frameTime) = 0;
     // Writes the last frame as a PNG file.

@@ -27,7 +27,7 @@ Answer run(const std::string& tool, const std::vector<std::string>& arguments) {
 
 TEST(Tools, ExplainThemselves) {
     for (const char* tool : {"compileshader", "describenodes", "makeeffects", "makefont", "makemeadow", "makeparticles",
-                             "makesamples", "runexport"}) {
+                             "makesamples", "makeworld", "runexport"}) {
         const auto [exitCode, text] = run(tool, {"--help"});
         EXPECT_EQ(exitCode, 0) << tool;
         EXPECT_TRUE(text.starts_with(std::string("norvane_") + tool)) << text;

@@ -18,7 +18,7 @@ using namespace renderer;
 
 namespace {
 
-constexpr const char* usage = R"(norvane_makeeffects DATA
+constexpr const char* usage = R"(norvane_makeeffects DATA [NAME]
 
 Builds the sample effects anew and adds them to a library. Those that it has already, by their names, keep their
 identifiers:
@@ -26,6 +26,7 @@ identifiers:
     norvane_makeeffects data
 
   DATA  a folder with the content of a game: the effects go into its file effect/library.xml
+  NAME  of the only one to make
 )";
 
 // Some of the kinds that docs/effects.md lists.
@@ -196,9 +197,27 @@ void makeGrass(Draft& draft) {
     draft.show(draft.add(dullLight, {meadow}), meadow);
 }
 
+void makeDullRelief(Draft& draft, const std::string& texture) {
+    const Value surface = draft.texture(texture.c_str());
+    draft.show(draft.add(bumpyLight, {surface}, {{"Normal Map", texture + "_normal", "Normal Map"}}), surface);
+}
 void makeSand(Draft& draft) {
-    const Value dune = draft.texture("sand");
-    draft.show(draft.add(bumpyLight, {dune}, {{"Normal Map", "sand_normal", "Normal Map"}}), dune);
+    makeDullRelief(draft, "sand");
+}
+void makeAshlar(Draft& draft) {
+    makeDullRelief(draft, "ashlar");
+}
+void makeLimestone(Draft& draft) {
+    makeDullRelief(draft, "limestone");
+}
+void makePlaster(Draft& draft) {
+    makeDullRelief(draft, "plaster");
+}
+void makeOak(Draft& draft) {
+    makeDullRelief(draft, "oak");
+}
+void makeGravel(Draft& draft) {
+    makeDullRelief(draft, "gravel");
 }
 
 // Blades and grains repeat, where the path runs does not.
@@ -223,6 +242,12 @@ void makeCobbles(Draft& draft) {
 }
 void makePlanks(Draft& draft) {
     makeGlossyRelief(draft, "planks", "0.7", "40");
+}
+void makeFlagstones(Draft& draft) {
+    makeGlossyRelief(draft, "flagstones", "0.45", "22");
+}
+void makeSlates(Draft& draft) {
+    makeGlossyRelief(draft, "slates", "0.5", "18");
 }
 void makeRust(Draft& draft) {
     makeGlossyRelief(draft, "paint", "0.8", "30");
@@ -382,6 +407,13 @@ constexpr Sample samples[] = {
     {"Cobbles", u"Has bumps, and shines where it is wet.", makeCobbles},
     {"Planks", u"Varnished wood.", makePlanks},
     {"Rusty paint", u"Flakes that still shine a little.", makeRust},
+    {"Ashlar", u"Squared stones in courses.", makeAshlar},
+    {"Limestone", u"One smooth stone: columns, frames, steps.", makeLimestone},
+    {"Plaster", u"Whitewash on an old wall.", makePlaster},
+    {"Flagstones", u"Worn slabs, which shine a little.", makeFlagstones},
+    {"Slates", u"A roof.", makeSlates},
+    {"Oak", u"Old beams.", makeOak},
+    {"Gravel", u"A trodden path.", makeGravel},
     {"Polished marble", u"Mirrors the sky where one looks flat over it.", makeMarble},
     {"Glossy paint", u"One colour under a clear coat.", makeGlossyPaint},
     {"Chrome", u"Mirrors the sky, and lights as sparks.", makeChrome},
@@ -410,7 +442,7 @@ IBase* find(IEffectLibrary& library, std::string_view wanted) {
     return nullptr;
 }
 
-void makeEffects(const std::filesystem::path& data) {
+void makeEffects(const std::filesystem::path& data, std::string_view wanted) {
     const std::filesystem::path work = std::filesystem::temp_directory_path() / "norvane_effects";
     const host::Module module;
     host::Host host(data, work, "<renderer><NullDev/></renderer>");
@@ -419,6 +451,7 @@ void makeEffects(const std::filesystem::path& data) {
 
     IEffectLibrary& library = *renderer->getEffectLibrary();
     for (const auto& [name, description, make] : samples) {
+        if (!wanted.empty() && name != wanted) continue;
         const ReleasePtr<IEffectBuilder> builder(library.createBuilder());
         builder->setName(name);
         builder->setDescription(description);
@@ -438,9 +471,9 @@ void makeEffects(const std::filesystem::path& data) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (const auto exitCode = explain(argc, argv, 1, 1, usage)) return *exitCode;
+    if (const auto exitCode = explain(argc, argv, 1, 2, usage)) return *exitCode;
     try {
-        makeEffects(argv[1]);
+        makeEffects(argv[1], argc > 2 ? argv[2] : "");
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());

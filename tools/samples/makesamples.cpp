@@ -18,7 +18,7 @@ using namespace renderer;
 
 namespace {
 
-constexpr const char* usage = R"(norvane_makesamples DATA
+constexpr const char* usage = R"(norvane_makesamples DATA [NAME]
 
 Computes the sample textures anew and adds them to a library, which takes some minutes. Those that it has already keep
 their identifiers:
@@ -27,6 +27,7 @@ their identifiers:
 
   DATA  a folder with the content of a game: the textures go into its folder tex, their originals into
         root/working/MasterTextures
+  NAME  of the only one to make
 )";
 
 struct Sample {
@@ -36,6 +37,7 @@ struct Sample {
     float hollows;  // how dark they are
     float relief;   // in texels; 0 without a normal map
     TextureFormat format = TextureFormat::dxt1;
+    uint32_t edge = 512;
 };
 
 // clang-format off
@@ -52,6 +54,13 @@ constexpr Sample samples[] = {
     {u"tartan",     u"Cloth",  tartan,       0.0f,  0},
     {u"leaves",     u"Nature", leaves,       0.9f,  0, TextureFormat::dxt5},
     {u"window",     u"Walls",  window,       0.6f,  0, TextureFormat::dxt5},
+    {u"ashlar",     u"Walls",  ashlar,       1.0f, 26, TextureFormat::dxt1, 1024},
+    {u"limestone",  u"Walls",  limestone,    0.5f,  7},
+    {u"plaster",    u"Walls",  plaster,      0.4f, 12},
+    {u"flagstones", u"Floors", flagstones,   0.9f, 26, TextureFormat::dxt1, 1024},
+    {u"slates",     u"Walls",  slates,       0.8f, 12},
+    {u"oak",        u"Walls",  oak,          0.8f,  7},
+    {u"gravel",     u"Floors", gravel,       0.8f,  9},
 };
 // clang-format on
 
@@ -64,12 +73,12 @@ using ImagePtr = ReleasePtr<ITBImage>;
 class Workshop {
 public:
     // All new files go into the folder `work`.
-    Workshop(const std::filesystem::path& data, const std::filesystem::path& work);
+    Workshop(const std::filesystem::path& data, const std::filesystem::path& work, const WText& wanted);
 
     void makeSurfaces();
     void makeWater();
     void makeSky();
-    void makeSkyBox();
+    void makeSkyBox(const WText& name, uint32_t edge, ColorRGB (*color)(const CVector3& direction));
     void makeCoronas();
     void makeRidge();
     void makeShimmer();
@@ -77,8 +86,8 @@ public:
     void saveLibrary();
 
 private:
-    // Before each, because some take long.
-    void tell(const WText& name);
+    // Before each: false for those that nobody wants. Some take long, so it tells of the others.
+    bool begin(const WText& name);
     ImagePtr makeImage(uint32_t width, uint32_t height, const std::vector<uint32_t>& pixels);
     ImagePtr makeImage(uint32_t edge, const std::vector<uint32_t>& pixels) { return makeImage(edge, edge, pixels); }
     void addPicture(const WText& name, const WChar* category, TextureFormat format, ITBImage& image);
@@ -86,24 +95,27 @@ private:
     void keepOriginal(ITBImage& image, const WText& name);
     void classify(uint64_t identifier, const WChar* category);
 
-    size_t begun_ = 0;
+    WText wanted_;  // empty for all
     std::filesystem::path masters_;
     host::Module module_;
     host::Host host_;
     ReleasePtr<IRenderer> renderer_;
 };
 
-Workshop::Workshop(const std::filesystem::path& data, const std::filesystem::path& work)
-    : masters_(work / "root/working/MasterTextures"), host_(data, work, "<renderer><NullDev/></renderer>") {
+Workshop::Workshop(const std::filesystem::path& data, const std::filesystem::path& work, const WText& wanted)
+    : wanted_(wanted),
+      masters_(work / "root/working/MasterTextures"),
+      host_(data, work, "<renderer><NullDev/></renderer>") {
     std::filesystem::create_directories(masters_);
     renderer_ = host_.createRenderer(*module_.factory(), {.width = 64, .height = 64});
     if (!renderer_) throw std::runtime_error(host_.sink.lastText());
 }
 
-void Workshop::tell(const WText& name) {
-    constexpr size_t others = 8;
-    std::printf("%zu of %zu: %s\n", ++begun_, std::size(samples) + others, wideToUtf8(name).c_str());
+bool Workshop::begin(const WText& name) {
+    if (!wanted_.empty() && name != wanted_) return false;
+    std::printf("%s\n", wideToUtf8(name).c_str());
     std::fflush(stdout);
+    return true;
 }
 
 ImagePtr Workshop::makeImage(uint32_t width, uint32_t height, const std::vector<uint32_t>& pixels) {
@@ -128,10 +140,10 @@ void Workshop::classify(uint64_t identifier, const WChar* category) {
 }
 
 void Workshop::makeSurfaces() {
-    constexpr uint32_t edge = 512;
     ITextureLibrary& library = *renderer_->getTextureLibrary();
     for (const Sample& sample : samples) {
-        tell(sample.name);
+        if (!begin(sample.name)) continue;
+        const uint32_t edge = sample.edge;
         Canvas canvas(edge, sample.surface);
         canvas.darkenHollows(sample.hollows);
         addPicture(sample.name, sample.category, sample.format, *makeImage(edge, canvas.colors()));
@@ -146,7 +158,6 @@ void Workshop::makeSurfaces() {
 
 // The original of an animation ends like its file.
 ImagePtr Workshop::makeFrames(const WText& name, uint32_t edge, Texel (*surface)(const CVector2& at, float time)) {
-    tell(name);
     ImagePtr pack(renderer_->getTextureBuilder()->createImagePack());
     for (uint32_t frame = 0; frame < frameCount; ++frame) {
         const float time = static_cast<float>(frame) / frameCount;
@@ -163,6 +174,7 @@ ImagePtr Workshop::makeFrames(const WText& name, uint32_t edge, Texel (*surface)
 }
 
 void Workshop::makeWater() {
+    if (!begin(u"water")) return;
     constexpr float waveHeight = 5;  // in texels
     ITextureLibrary& library = *renderer_->getTextureLibrary();
     const ImagePtr colors = makeFrames(u"water", 256, water), heights = makeFrames(u"ripples", 128, ripples);
@@ -174,7 +186,7 @@ void Workshop::makeWater() {
 }
 
 void Workshop::makeSky() {
-    tell(u"sky");
+    if (!begin(u"sky")) return;
     constexpr uint32_t edge = 256;
     // Where the pixels of each side lie: a direction for its middle, and those to the right and down.
     static constexpr CVector3 sides[6][3] = {
@@ -194,30 +206,30 @@ void Workshop::makeSky() {
     addPicture(u"sky", u"Nature", TextureFormat::dxt1, *cube);
 }
 
-// The same sky, as scenes have it: a picture for each face.
-void Workshop::makeSkyBox() {
-    tell(u"skybox");
-    constexpr uint32_t edge = 512;
+// As scenes have it: a picture for each face.
+void Workshop::makeSkyBox(const WText& name, uint32_t edge, ColorRGB (*color)(const CVector3& direction)) {
+    if (!begin(name)) return;
     struct Face {
         const WChar* name;
         CVector3 middle, right, down;  // as those of a cube
     };
     static constexpr Face faces[] = {
-        {u"skybox_south", {0, 0, -1}, {-1, 0, 0}, {0, -1, 0}}, {u"skybox_north", {0, 0, 1}, {1, 0, 0}, {0, -1, 0}},
-        {u"skybox_west", {-1, 0, 0}, {0, 0, 1}, {0, -1, 0}},   {u"skybox_east", {1, 0, 0}, {0, 0, -1}, {0, -1, 0}},
-        {u"skybox_up", {0, 1, 0}, {1, 0, 0}, {0, 0, 1}},       {u"skybox_down", {0, -1, 0}, {1, 0, 0}, {0, 0, 1}},
+        {u"_south", {0, 0, -1}, {-1, 0, 0}, {0, -1, 0}}, {u"_north", {0, 0, 1}, {1, 0, 0}, {0, -1, 0}},
+        {u"_west", {-1, 0, 0}, {0, 0, 1}, {0, -1, 0}},   {u"_east", {1, 0, 0}, {0, 0, -1}, {0, -1, 0}},
+        {u"_up", {0, 1, 0}, {1, 0, 0}, {0, 0, 1}},       {u"_down", {0, -1, 0}, {1, 0, 0}, {0, 0, 1}},
     };
-    for (const auto& [name, middle, right, down] : faces) {
+    for (const auto& face : faces) {
         const Canvas canvas(edge, [&](const CVector2& at) {
-            return Texel{sky(normalizeVector3(middle + right * (2 * at.x - 1) + down * (2 * at.y - 1)))};
+            return Texel{
+                color(normalizeVector3(face.middle + face.right * (2 * at.x - 1) + face.down * (2 * at.y - 1)))};
         });
-        addPicture(name, u"Sky", TextureFormat::dxt1, *makeImage(edge, canvas.colors()));
+        addPicture(name + face.name, u"Sky", TextureFormat::dxt1, *makeImage(edge, canvas.colors()));
     }
 }
 
 // Square cells, side by side.
 void Workshop::makeCoronas() {
-    tell(u"coronas");
+    if (!begin(u"coronas")) return;
     constexpr uint32_t edge = 128, width = edge * coronaCount;
     std::vector<uint32_t> pixels(size_t{width} * edge);
     for (int number = 0; number < coronaCount; ++number) {
@@ -232,7 +244,7 @@ void Workshop::makeCoronas() {
 
 // For behind a scene: its colours are multiplied by its alpha.
 void Workshop::makeRidge() {
-    tell(u"ridge");
+    if (!begin(u"ridge")) return;
     constexpr uint32_t edge = 512;
     std::vector<uint32_t> pixels = Canvas(edge, ridge).colors();
     for (uint32_t& pixel : pixels) {
@@ -245,13 +257,13 @@ void Workshop::makeRidge() {
 }
 
 void Workshop::makeShimmer() {
-    tell(u"shimmer");
+    if (!begin(u"shimmer")) return;
     constexpr uint32_t edge = 128;
     addPicture(u"shimmer", u"Light", TextureFormat::argb, *makeImage(edge, Canvas(edge, shimmer).colors()));
 }
 
 void Workshop::makeWisps() {
-    tell(u"wisps");
+    if (!begin(u"wisps")) return;
     constexpr uint32_t edge = 256;
     addPicture(u"wisps", u"Nature", TextureFormat::argb, *makeImage(edge, Canvas(edge, wisps).colors()));
 }
@@ -260,16 +272,17 @@ void Workshop::saveLibrary() {
     if (!renderer_->getTextureLibrary()->save()) throw write_error();
 }
 
-void makeSamples(const std::filesystem::path& data) {
+void makeSamples(const std::filesystem::path& data, const WText& wanted) {
     const std::filesystem::path work = std::filesystem::temp_directory_path() / "norvane_samples";
     std::filesystem::remove_all(work);
     std::filesystem::create_directories(work);
     {
-        Workshop workshop(data, work);
+        Workshop workshop(data, work, wanted);
         workshop.makeSurfaces();
         workshop.makeWater();
         workshop.makeSky();
-        workshop.makeSkyBox();
+        workshop.makeSkyBox(u"skybox", 512, sky);
+        workshop.makeSkyBox(u"dusk", 1024, dusk);
         workshop.makeCoronas();
         workshop.makeRidge();
         workshop.makeShimmer();
@@ -285,9 +298,9 @@ void makeSamples(const std::filesystem::path& data) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (const auto exitCode = explain(argc, argv, 1, 1, usage)) return *exitCode;
+    if (const auto exitCode = explain(argc, argv, 1, 2, usage)) return *exitCode;
     try {
-        makeSamples(argv[1]);
+        makeSamples(argv[1], argc > 2 ? utf8ToWide(argv[2]) : WText());
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());

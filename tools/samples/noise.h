@@ -42,3 +42,25 @@ struct Pebble {
     uint32_t id;
 };
 Pebble pebbles(const CVector2& at, int cells, uint32_t seed, float time = 0);  // a point returns after a time of 1
+
+// A number's whole part and the rest of it.
+struct Split {
+    int32_t whole;
+    float rest;
+};
+inline Split split(float value) {
+    const float whole = std::floor(value);
+    return {static_cast<int32_t>(whole), value - whole};
+}
+
+// Another random number for each purpose, all of one thing.
+inline float trait(uint32_t id, uint32_t purpose) {
+    return random(static_cast<int32_t>(id), static_cast<int32_t>(purpose), 99);
+}
+
+// The distance to the edge of a box with round corners, from inside; negative outside.
+inline float insideBox(const CVector2& fromCenter, const CVector2& halfSize, float radius) {
+    const CVector2 q = {std::abs(fromCenter.x) - halfSize.x + radius, std::abs(fromCenter.y) - halfSize.y + radius};
+    const CVector2 outside = maximum(q, CVector2{});
+    return radius - std::sqrt(dot(outside, outside)) - std::min(std::max(q.x, q.y), 0.0f);
+}

@@ -8,27 +8,6 @@ namespace {
 
 constexpr float pi = std::numbers::pi_v<float>;
 
-struct Split {
-    int32_t whole;
-    float rest;
-};
-Split split(float value) {
-    const float whole = std::floor(value);
-    return {static_cast<int32_t>(whole), value - whole};
-}
-
-// Another random number for each purpose, all of one thing.
-float trait(uint32_t id, uint32_t purpose) {
-    return random(static_cast<int32_t>(id), static_cast<int32_t>(purpose), 99);
-}
-
-// The distance to the edge of a box with round corners, from inside; negative outside.
-float insideBox(const CVector2& fromCenter, const CVector2& halfSize, float radius) {
-    const CVector2 q = {std::abs(fromCenter.x) - halfSize.x + radius, std::abs(fromCenter.y) - halfSize.y + radius};
-    const CVector2 outside = maximum(q, CVector2{});
-    return radius - std::sqrt(dot(outside, outside)) - std::min(std::max(q.x, q.y), 0.0f);
-}
-
 }  // namespace
 
 Texel brick(const CVector2& at) {

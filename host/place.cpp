@@ -1,0 +1,114 @@
+#include "host/place.h"
+
+#include "foundation/math.h"
+#include "foundation/text.h"
+#include "host/reports.h"
+#include "norvane/fog.h"
+#include "norvane/geometry.h"
+#include "norvane/textures.h"
+
+#include <array>
+#include <stdexcept>
+
+using namespace renderer;
+
+namespace host {
+
+namespace {
+
+constexpr const char* folder = "level/";
+
+}  // namespace
+
+Place::Place(IRenderer& renderer, IVfs& files) : renderer_(renderer), files_(files), scene_(renderer.createScene()) {
+    const Description content(files, std::string(folder) + "content.xml");
+    for (const Element& element : content.root().children())
+        element.name() == "Thing" ? addThing(element) : addScenery(element);
+    const Description light(files, "world/light.xml");
+    for (const Element& element : light.root().children()) addLight(element);
+}
+
+void Place::addScenery(const Element& element) {
+    const std::string name = element.get<std::string>("file");
+    const auto file = owned(files_.openReader(utf8ToWide(folder + name).c_str()));
+    if (!file) throw std::runtime_error("there is no file " + (folder + name));
+    IReadStream* const stream = queryInterface<IReadStream>(file.get());
+    ErrorSink sink;
+    IGeometry* const scenery =
+        element.name() == "Level"
+            ? static_cast<IGeometry*>(renderer_.loadGeometryLevel(stream, &element.node(), 0, &sink, nullptr))
+            : renderer_.loadGeometryStatic(stream, &element.node(), 0, &sink, nullptr);
+    if (!scenery) throw std::runtime_error(name + ": " + sink.lastText());
+    scene_->addGeometry(scenery);
+}
+
+void Place::addThing(const Element& element) {
+    const std::string prefab = element.get<std::string>("prefab");
+    ErrorSink sink;
+    IGeometryRigid* const thing =
+        renderer_.loadGeometryRigid(nullptr, &element.node(), utf8ToWide(prefab).c_str(), 0, nullptr, &sink, nullptr);
+    if (!thing) throw std::runtime_error(prefab + ": " + sink.lastText());
+    thing->setWorldMatrix(element.get<CMatrix>("place"));
+    scene_->addGeometry(thing);
+}
+
+void Place::addLight(const Element& element) {
+    const std::string kind = element.name();
+    const auto color = [&] { return element.get<ColorRGB>("color"); };
+    if (kind == "Ambient")
+        scene_->setAmbientColor(color());
+    else if (kind == "Sun")
+        scene_->addLight(
+            renderer_.createLightDynamicDir(normalizeVector3(element.get<CVector3>("direction")), color(), 0));
+    else if (kind == "Lamp")
+        scene_->addLight(
+            renderer_.createLightDynamicPoint(element.get<CVector3>("at"), color(), element.get<float>("range"), 0));
+    else if (kind == "Mirror")
+        addMirror(element);
+    else if (kind == "Sky")
+        setSky(element);
+    else if (kind == "Flare")
+        setFlare(element);
+    else if (kind == "Fog")
+        setFog(element);
+    else
+        throw std::runtime_error("<" + kind + "> is no light");
+}
+
+void Place::addMirror(const Element& element) {
+    mirrors_.push_back(owned(renderer_.createSceneRender(element.get<uint32_t>("number"))));
+    const auto normal = normalizeVector3(element.get<CVector3>("normal"));
+    mirrors_.back()->setPlane({normal.x, normal.y, normal.z, -dot(normal, element.get<CVector3>("at"))});
+    scene_->addSceneRender(mirrors_.back().get());
+}
+
+void Place::setSky(const Element& element) {
+    constexpr std::array sides = {"south", "north", "west", "east", "up", "down"};
+    for (uint32_t i = 0; i < sides.size(); ++i)
+        scene_->setSkyBoxTexture(i, findTexture(element.get<std::string>("texture") + "_" + sides[i]));
+}
+
+void Place::setFlare(const Element& element) {
+    flare_.reset(renderer_.createLensFlare(normalizeVector3(element.get<CVector3>("direction")), true));
+    flare_->getConfig()->setTexture(findTexture(element.get<std::string>("texture")));
+    for (const Element& corona : element.children())
+        flare_->getConfig()->addCorona({.index = corona.get<uint32_t>("picture"),
+                                        .position = corona.get<float>("position"),
+                                        .scale = corona.get<float>("scale"),
+                                        .intensity = corona.get<float>("intensity")});
+    scene_->addLensFlare(flare_.get());
+}
+
+void Place::setFog(const Element& element) {
+    scene_->setFogType(element.get<uint32_t>("type"));
+    ErrorSink sink;
+    if (!scene_->getFogParameters()->load(&element.node(), &sink)) throw std::runtime_error(sink.lastText());
+}
+
+uint64_t Place::findTexture(const std::string& name) {
+    const uint64_t texture = renderer_.getTextureLibrary()->findTextureID(utf8ToWide(name).c_str());
+    if (texture == 0) throw std::runtime_error("there is no texture " + name);
+    return texture;
+}
+
+}  // namespace host

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "host/description.h"
+#include "host/owned.h"
+#include "norvane/lensflare.h"
+#include "norvane/lights.h"
+#include "norvane/renderer.h"
+#include "norvane/scene.h"
+
+namespace host {
+
+// A place that the tool norvane_makeworld has built, in a scene: the building and what stands in it, its sky, its sun
+// and its lamps.
+//
+//     host::Place place(*renderer, host.files);
+//     const auto view = host::owned(place.scene().createView(renderer->getPrimarySurface(), nullptr, nullptr));
+//
+// It must end before its renderer, and after its views. Throws std::runtime_error with what is missing.
+class Place {
+public:
+    Place(renderer::IRenderer& renderer, IVfs& files);
+
+    renderer::IScene& scene() { return *scene_; }
+
+private:
+    void addScenery(const Element& element);
+    void addThing(const Element& element);
+    void addLight(const Element& element);
+    void addMirror(const Element& element);
+    void setSky(const Element& element);
+    void setFlare(const Element& element);
+    void setFog(const Element& element);
+    uint64_t findTexture(const std::string& name);
+
+    renderer::IRenderer& renderer_;
+    IVfs& files_;
+    ReleasePtr<renderer::IScene> scene_;  // owns what is in it, but for the flare and the mirrors
+    ReleasePtr<renderer::ILensFlare> flare_;
+    std::vector<ReleasePtr<renderer::ISceneRender>> mirrors_;
+};
+
+}  // namespace host

@@ -1,0 +1,68 @@
+#include "host/walkmap.h"
+
+#include "foundation/errors.h"
+#include "foundation/streams.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using host::WalkMap;
+
+void addQuad(std::vector<CVector3>& triangles, const CVector3& a, const CVector3& b, const CVector3& c,
+             const CVector3& d) {
+    triangles.insert(triangles.end(), {a, b, c, a, c, d});
+}
+
+// Ten metres of floor, with a wall across that has a door, and behind it a step up. A shelf hangs over the near corner.
+std::vector<CVector3> makeRoom() {
+    std::vector<CVector3> triangles;
+    const auto addFloor = [&](const CVector3& low, const CVector3& high) {
+        addQuad(triangles, low, {low.x, high.y, high.z}, high, {high.x, low.y, low.z});
+    };
+    const auto addWall = [&](float x, float from, float to, float foot) {
+        addQuad(triangles, {x, foot, from}, {x, 3, from}, {x, 3, to}, {x, foot, to});
+    };
+    addFloor({0, 0, 0}, {7, 0, 6});
+    addFloor({7, 0.3f, 0}, {10, 0.3f, 6});
+    addFloor({0, 1.2f, 0}, {1, 1.2f, 1});
+    addWall(5, 0, 2, 0);
+    addWall(5, 3.2f, 6, 0);
+    addWall(5, 2, 3.2f, 2.2f);  // above the door
+    return triangles;
+}
+
+const WalkMap& map() {
+    static const WalkMap map(makeRoom(), {.from = {-2, -1, -2}, .to = {12, 5, 8}, .start = {2, 0, 3}});
+    return map;
+}
+
+}  // namespace
+
+TEST(WalkMap, LeadsThroughDoorsAndNotThroughWalls) {
+    const struct {
+        CVector3 from, way, to;
+    } cases[] = {
+        {{2, 0, 2.6f}, {6, 0, 0}, {8, 0.3f, 2.6f}},   // through the door, and up the step
+        {{2, 0, 5}, {6, 0, 0}, {4.6f, 0, 5}},         // against the wall
+        {{4, 0, 5}, {4, 0, -1}, {4.6f, 0, 4}},        // and along it
+        {{2, 0, 5}, {0, 0, 9}, {2, 0, 5.6f}},         // not over the edge of the floor
+        {{3, 0, 0.5f}, {-3, 0, 0}, {1.4f, 0, 0.5f}},  // not into the shelf
+    };
+    for (const auto& [from, way, to] : cases) {
+        const CVector3 end = map().walk(from, way);
+        EXPECT_NEAR(end.x, to.x, 0.25f) << from.x << ", " << from.z;
+        EXPECT_NEAR(end.y, to.y, 0.02f) << from.x << ", " << from.z;
+        EXPECT_NEAR(end.z, to.z, 0.25f) << from.x << ", " << from.z;
+    }
+    EXPECT_NEAR(map().findFloor({20, 1, 3}).x, 9.6f, 0.25f);
+}
+
+TEST(WalkMap, IsTheSameFromAFile) {
+    CMemoryWriteStream saved;
+    map().save(saved);
+    CMemoryReadStream whole(saved.bytes), part(std::string_view(saved.bytes).substr(0, saved.bytes.size() - 1));
+    const WalkMap loaded(whole);
+    EXPECT_EQ(loaded.walk({2, 0, 2.6f}, {6, 0, 0.1f}), map().walk({2, 0, 2.6f}, {6, 0, 0.1f}));
+    EXPECT_THROW(WalkMap{part}, read_error);
+}

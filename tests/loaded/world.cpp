@@ -1,0 +1,116 @@
+#include "folders.h"
+#include "host/host.h"
+#include "host/module.h"
+#include "host/place.h"
+#include "host/walkmap.h"
+#include "norvane/geometry.h"
+#include "scratch.h"
+
+#include <gtest/gtest.h>
+#include <system.h>
+
+#include <fstream>
+#include <map>
+
+namespace {
+
+// A hut with a door, and two stools in it.
+const std::map<std::string, std::string> hut = {
+    {"materials.xml", R"(<Materials>
+        <Material name="stone" effect="ASHLAR" size="4" texels="2"/><Material name="wood" effect="OAK" size="1"/>
+        </Materials>)"},
+    {"models/hut.xml", R"(<Model><Wall material="stone" from="-1.8, 0, 2" to="2.2, 0, 2" height="3" thickness="0.4">
+        <Opening at="1.8" width="1" sill="0.02" height="2" rise="0.5" frame="wood"/></Wall>
+        <Part model="side" count="3" turn="90" turnstep="90"/>
+        <Box material="wood" from="-2, 2.95, -2" to="2, 3.1, 2"/>
+        <Box material="wood" from="-1.8, -0.1, -1.8" to="1.8, 0.01, 1.8"/></Model>)"},
+    {"models/side.xml",
+     R"(<Model><Wall material="stone" from="-1.8, 0, 2" to="2.2, 0, 2" height="3" thickness="0.4"/></Model>)"},
+    {"models/ground.xml", R"(<Model><Box material="stone" from="-9, -1, -9" to="9, 0, 9"/></Model>)"},
+    {"models/stool.xml", R"(<Model><Turned material="wood" profile="0.1, 0; 0.1, 0.4; 0.2, 0.42; 0.2, 0.5; 0, 0.5"/>
+        </Model>)"},
+    {"things.xml", R"(<Things><Building model="hut"/><Scenery model="ground"/>
+        <Thing model="stool" at="-1, 0, -1" count="2" step="2, 0, 0" disorder="0.05"/></Things>)"},
+    {"light.xml", R"(<Light><Ambient color="1, 1, 1"/><Lamp at="0, 2, 0" color="1, 1, 1" range="4"/></Light>)"},
+    {"walk.xml", R"(<Walk><Floor from="-8, -1, -8" to="8, 2, 8" start="0, 0, 0"/></Walk>)"},
+};
+
+// A data folder with the sample effects, and with this place.
+std::filesystem::path writeWorld(const std::map<std::string, std::string>& files) {
+    const std::filesystem::path data = scratchFolder(), samples = sampleDataFolder;
+    for (const char* const folder : {"effect", "tex"}) std::filesystem::create_directories(data / folder);
+    std::filesystem::copy(samples / "effect", data / "effect",
+                          std::filesystem::copy_options::recursive | std::filesystem::copy_options::overwrite_existing);
+    std::filesystem::copy(samples / "tex/procedural", data / "tex/procedural");
+    for (const char* const file : {"tex/library.xml", "tex/procedural.xml"})
+        std::filesystem::copy_file(samples / file, data / file);
+    std::filesystem::create_directories(data / "world/models");
+    for (const auto& [name, text] : files) std::ofstream(data / "world" / name) << text;
+    return data;
+}
+
+struct Answer {
+    int exitCode;
+    std::string text;
+};
+Answer build(const std::filesystem::path& data) {
+    const std::string tool = (platform::programFolder() / "norvane_makeworld").string();
+    platform::ChildProcess process("/bin/sh", {"-c", "'" + tool + "' '" + data.string() + "' 2>&1"}, data, true);
+    Answer answer = {};
+    char part[256];
+    while (const size_t size = process.read(part, sizeof part)) answer.text.append(part, size);
+    answer.exitCode = process.wait();
+    return answer;
+}
+
+}  // namespace
+
+TEST(World, BecomesWhatItsDescriptionSays) {
+    const std::filesystem::path data = writeWorld(hut);
+    ASSERT_EQ(build(data).exitCode, 0);
+
+    const host::Module module;
+    host::Host host(data, data / "user", "<renderer><NullDev/></renderer>");
+    const auto renderer = host.createRenderer(*module.factory(), {.width = 8, .height = 8});
+    ASSERT_TRUE(renderer) << host.sink.lastText();
+    host::Place place(*renderer, host.files);
+    renderer::IScene& scene = place.scene();
+    ASSERT_EQ(scene.getGeometryCount(), 4u) << "the hut, the ground and two stools";
+    auto* const level = queryInterface<renderer::IGeometryScenery>(scene.getGeometry(0));
+    EXPECT_EQ(static_cast<renderer::IGeometryLevel*>(level)->getSectorData()->getSectorCount(), 2u)
+        << "the hut's room, and the open air";
+    for (const uint32_t stool : {2, 3}) {
+        CMatrix matrix;
+        queryInterface<renderer::IGeometryRigid>(scene.getGeometry(stool))->getWorldMatrix(&matrix);
+        EXPECT_NEAR(matrix.rows[3].x, stool == 2 ? -1 : 1, 0.051f);
+    }
+
+    const auto file = host::owned(host.files.openReader(u"level/floor"));
+    const host::WalkMap floor(*queryInterface<IReadStream>(file.get()));
+    EXPECT_NEAR(floor.walk({0, 0, 0}, {0, 0, 5}).z, 5, 0.01f) << "out of the door";
+    EXPECT_LT(floor.walk({0, 0, 0}, {0, 0, -5}).z, -1.2f);
+    EXPECT_GT(floor.walk({0, 0, 0}, {0, 0, -5}).z, -1.8f);
+}
+
+TEST(World, SaysWhatIsWrongWithItsDescription) {
+    const struct {
+        const char *file, *from, *to, *message;
+    } cases[] = {
+        {"models/stool.xml", "wood", "wool", "there is no material 'wool'"},
+        {"models/stool.xml", "Turned", "Torned", "stool: <Torned> is nothing that models are made of"},
+        {"models/stool.xml", "profile", "profil",
+         "stool: <Turned>: 'profile' is missing, or has a value of another kind"},
+        {"models/hut.xml", "height=\"2\"", "height=\"2.8\"", "hut: an opening does not fit into its wall"},
+        {"models/side.xml", "<Wall", "<Part model=\"side\"/><Wall", "the model 'side' is a part of itself"},
+        {"things.xml", "\"ground\"", "\"grounds\"", "there is no file world/models/grounds.xml"},
+        {"materials.xml", "OAK", "OAKS", "the material 'wood' has an effect that is not in the library"},
+    };
+    for (const auto& [file, from, to, message] : cases) {
+        auto files = hut;
+        std::string& text = files.at(file);
+        text.replace(text.find(from), std::string_view(from).size(), to);
+        const auto [exitCode, output] = build(writeWorld(files));
+        EXPECT_EQ(exitCode, 1) << message;
+        EXPECT_NE(output.find(message), std::string::npos) << output;
+    }
+}

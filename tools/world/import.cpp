@@ -1,0 +1,176 @@
+#include "import.h"
+
+#include "foundation/math.h"
+#include "foundation/streams.h"
+#include "foundation/text.h"
+#include "foundation/values.h"
+#include "norvane/prefabs.h"
+
+#include <cstring>
+
+using namespace renderer;
+
+namespace {
+
+void addValue(std::string& text, int type, const std::string& value) {
+    text += "<e t=\"" + std::to_string(type) + "\">" + value + "</e>";
+}
+
+// The mesh with the names of its materials, whose textures come with their effects. Tangents come as a stream.
+std::string describe(const Mesh& mesh) {
+    constexpr int number = 2, plane = 6, vector = 7;
+    std::string result = "<root><Mesh><Materials>";
+    for (const std::string& material : mesh.materials)
+        result += "<e><Name t=\"5\">" + material +
+                  "</Name><Type t=\"5\">std</Type><DiffuseMap><Name t=\"5\"></Name></DiffuseMap></e>";
+    result += "</Materials><Vertices>";
+    for (const CVector3& position : mesh.positions) addValue(result, vector, toText(position));
+    result += "</Vertices><Normals>";
+    addValue(result, vector, "0,1,0");
+    result += "</Normals><Coords><Diffuse><e t=\"2\">0</e>";
+    for (const Mesh::Face& face : mesh.faces) {
+        result += "<e>";
+        for (const CVector2& uv : face.uvs) addValue(result, plane, toText(uv));
+        result += "</e>";
+    }
+    result += "</Diffuse></Coords><Faces>";
+    for (const Mesh::Face& face : mesh.faces) {
+        result += "<e>";
+        for (const uint32_t position : face.positions) addValue(result, number, std::to_string(position));
+        for (int corner = 0; corner < 3; ++corner) addValue(result, number, "0");
+        addValue(result, number, std::to_string(face.material));
+        result += "</e>";
+    }
+    return result + "</Faces></Mesh></root>";
+}
+
+// What the corners of a material have.
+struct Corners {
+#pragma pack(push, 1)
+    struct Bump {
+        CVector2 uv;
+        CVector3 tangent;
+        uint8_t isMirrored;
+    };
+#pragma pack(pop)
+
+    std::vector<uint32_t> positions;
+    std::vector<CVector3> normals;
+    std::vector<CVector2> uvs;
+    std::vector<Bump> bumps;
+};
+static_assert(sizeof(Corners::Bump) == 21);
+
+void addFace(Corners& corners, const Mesh& mesh, const Mesh::Face& face, float size) {
+    const auto& [a, b, c] = face.positions;
+    const CVector3 toB = mesh.positions[b] - mesh.positions[a], toC = mesh.positions[c] - mesh.positions[a];
+    const CVector2 uvB = face.uvs[1] - face.uvs[0], uvC = face.uvs[2] - face.uvs[0];
+    const float turn = uvB.x * uvC.y - uvC.x * uvB.y < 0 ? -1.0f : 1.0f;
+    const CVector3 along = (toB * uvC.y - toC * uvB.y) * turn, down = (toC * uvB.x - toB * uvC.x) * turn;
+    for (size_t corner = 0; corner < 3; ++corner) {
+        const CVector3& normal = face.normals[corner];
+        CVector3 tangent = along - normal * dot(along, normal);
+        tangent = length(tangent) > 0 ? normalizeVector3(tangent) : CVector3{1, 0, 0};
+        const CVector2 uv = face.uvs[corner] / size;
+        corners.positions.push_back(face.positions[corner]);
+        corners.normals.push_back(normal);
+        corners.uvs.push_back(uv);
+        corners.bumps.push_back({uv, tangent, static_cast<uint8_t>(dot(cross(normal, tangent), down) < 0 ? 255 : 0)});
+    }
+}
+
+std::string describePortals(const Mesh& mesh) {
+    constexpr int number = 2, vector = 7;
+    std::string vertices, faces;
+    for (size_t portal = 0; portal < mesh.portals.size(); ++portal) {
+        faces += "<e>";
+        for (size_t corner = 0; corner < 4; ++corner) {
+            addValue(vertices, vector, toText(mesh.portals[portal][corner]));
+            addValue(faces, number, std::to_string(4 * portal + corner));
+        }
+        addValue(faces, number, "0");
+        faces += "</e>";
+    }
+    return R"(<root><Transform><e t="9">0,0,0,1</e><e t="7">0,0,0</e></Transform><Mesh><Vertices>)" + vertices +
+           "</Vertices><PolyFaces>" + faces + "</PolyFaces></Mesh></root>";
+}
+
+}  // namespace
+
+Importer::Importer(const std::filesystem::path& data, const std::filesystem::path& work, const Materials& materials)
+    : materials_(materials), host_(data, work, "<renderer><NullDev/></renderer>") {
+    renderer_ = host_.createRenderer(*module_.factory(), {.width = 64, .height = 64});
+    if (!renderer_) fail("the renderer does not start");
+    std::filesystem::create_directories(work / "prefab");
+    renderer_->getPrefabManager()->setKeepInitData(true);
+}
+
+void Importer::setMaterials(IMaterialList& list, const Mesh& mesh, IGeneric* importData) {
+    for (uint32_t i = 0; i < list.getCount(); ++i) {
+        IMaterial* const material = list.getMaterial(i);
+        std::string name;
+        CSafeString out(name);
+        material->getName(&out);
+        const Material& known = materials_.find(name);
+
+        Corners corners;
+        for (const Mesh::Face& face : mesh.faces)
+            if (mesh.materials[face.material] == name) addFace(corners, mesh, face, known.size);
+        constexpr uint32_t types[] = {0, 1000, 1100};
+        const void* const values[] = {corners.normals.data(), corners.uvs.data(), corners.bumps.data()};
+        const char* const names[] = {"", "", ""};
+        const IStreamImport::Source source = {.faceCount = static_cast<uint32_t>(corners.positions.size() / 3),
+                                              .positionIds = corners.positions.data(),
+                                              .streamCount = std::size(types),
+                                              .streamTypes = types,
+                                              .streamData = values,
+                                              .streamNames = names,
+                                              .flip = false};
+        if (!queryInterface<IStreamImport>(material)->importStreams(source, importData))
+            throw std::runtime_error("too many vertices of the material '" + name + "'");
+        IBase* const effect = renderer_->getEffectLibrary()->getEffect(known.effect);
+        if (!effect) throw std::runtime_error("the material '" + name + "' has an effect that is not in the library");
+        material->setEffect(effect, importData);
+    }
+}
+
+void Importer::importPrefab(const std::string& name, const Mesh& mesh) {
+    const std::string description = describe(mesh);
+    CMemoryReadStream source(description);
+    CMemoryWriteStream prefab;
+    if (!renderer_->importPrefabRigid(&prefab, &source, nullptr, &host_.sink)) fail(name);
+    const WText wideName = utf8ToWide(name);
+    memoryToFile((host_.files.userFolder() / "prefab" / name).u16string(), prefab.bytes);
+
+    IGeneric* importData = nullptr;
+    const ReleasePtr<IGeometryRigid> instance(
+        renderer_->createGeometryRigidEx(wideName.c_str(), &host_.sink, &importData));
+    const ReleasePtr<IGeneric> kept(importData);
+    if (!instance) fail(name);
+    setMaterials(*instance->getMaterials(), mesh, importData);
+    if (!renderer_->getPrefabManager()->savePrefabs(true, &host_.sink)) fail(name);
+}
+
+Importer::Scenery Importer::importStatic(const Mesh& mesh) {
+    const std::string description = describe(mesh);
+    CMemoryReadStream source(description);
+    IGeneric* importData = nullptr;
+    Scenery scenery;
+    scenery.geometry.reset(renderer_->createGeometryStatic(&source, nullptr, &host_.sink, &importData));
+    scenery.importData.reset(importData);
+    if (!scenery.geometry) fail("the scenery");
+    setMaterials(*scenery.geometry->getMaterials(), mesh, importData);
+    return scenery;
+}
+
+Importer::Scenery Importer::importLevel(const Mesh& mesh) {
+    const std::string description = describe(mesh), openings = describePortals(mesh);
+    CMemoryReadStream source(description), portals(openings);
+    IGeneric* importData = nullptr;
+    IGeometryLevel* const level = renderer_->createGeometryLevel(&source, nullptr, &host_.sink, &importData);
+    Scenery scenery = {ReleasePtr<IGeometryScenery>(level), ReleasePtr<IGeneric>(importData)};
+    if (!level) fail("the rooms");
+    setMaterials(*level->getMaterials(), mesh, importData);
+    if (!level->importPortals(&portals, importData, &host_.sink)) fail("the rooms");
+    return scenery;
+}

@@ -1,0 +1,126 @@
+#include "models.h"
+
+#include "foundation/math.h"
+#include "shapes.h"
+#include "wall.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace {
+
+void addBox(MeshBuilder& builder, const host::Element& element) {
+    const auto from = element.get<CVector3>("from"), to = element.get<CVector3>("to");
+    builder.beginPiece(element.get<std::string>("material"));
+    shapes::addBox(builder, {minimum(from, to), maximum(from, to)}, element.get("soft", 0.0f));
+}
+
+void addTurned(MeshBuilder& builder, const host::Element& element) {
+    builder.beginPiece(element.get<std::string>("material"));
+    shapes::addTurned(builder, element.getList<CVector2>("profile"), element.get<uint32_t>("sides", 12));
+}
+
+void addSwept(MeshBuilder& builder, const host::Element& element) {
+    shapes::Sweep sweep = {.profile = element.getList<CVector2>("profile"),
+                           .path = element.getList<CVector3>("path"),
+                           .isClosed = element.get("closed", false),
+                           .isSolid = element.get("solid", false)};
+    if (const float rise = element.get("rise", 0.0f); rise > 0) {
+        if (sweep.path.size() != 2) throw std::runtime_error("<Swept>: an arch leads from one place to another");
+        const CVector3 from = sweep.path[0], way = sweep.path[1] - from;
+        const float width = length(way);
+        sweep.path.clear();
+        for (const CVector2& point : shapes::makeArch(width, rise, element.get<uint32_t>("segments", 12)))
+            sweep.path.push_back(from + way * (point.x / width) + CVector3{0, point.y, 0});
+    }
+    builder.beginPiece(element.get<std::string>("material"));
+    shapes::addSwept(builder, sweep);
+}
+
+void addSlab(MeshBuilder& builder, const host::Element& element) {
+    builder.beginPiece(element.get<std::string>("material"));
+    shapes::addSlab(builder, element.getList<CVector3>("corners"), element.get<float>("thickness"));
+}
+
+void addWallElement(MeshBuilder& builder, const host::Element& element) {
+    Wall wall = {.from = element.get<CVector3>("from"),
+                 .to = element.get<CVector3>("to"),
+                 .height = element.get<float>("height"),
+                 .thickness = element.get<float>("thickness"),
+                 .material = element.get<std::string>("material"),
+                 .inner = element.get<std::string>("inner", ""),
+                 .openings = {}};
+    for (const host::Element& child : element.children()) {
+        const float step = child.get("step", 0.0f);
+        for (uint32_t i = 0; i < child.get("count", 1u); ++i)
+            wall.openings.push_back({.at = child.get<float>("at") + static_cast<float>(i) * step,
+                                     .width = child.get<float>("width"),
+                                     .sill = child.get("sill", 0.0f),
+                                     .height = child.get<float>("height"),
+                                     .rise = child.get("rise", 0.0f),
+                                     .frame = child.get<std::string>("frame", ""),
+                                     .isPortal = child.get("portal", true)});
+    }
+    addWall(builder, wall);
+}
+
+void addPortal(MeshBuilder& builder, const host::Element& element) {
+    const std::vector<CVector3> corners = element.getList<CVector3>("corners");
+    if (corners.size() != 4) throw std::runtime_error("<Portal>: a portal has four corners");
+    builder.addPortal({corners[0], corners[1], corners[2], corners[3]});
+}
+
+struct Kind {
+    std::string_view name;
+    void (*add)(MeshBuilder& builder, const host::Element& element);
+};
+constexpr Kind kinds[] = {
+    {"Box", addBox},   {"Turned", addTurned},    {"Swept", addSwept},
+    {"Slab", addSlab}, {"Wall", addWallElement}, {"Portal", addPortal},
+};
+
+}  // namespace
+
+Mesh Models::build(const std::string& name) {
+    Mesh mesh;
+    MeshBuilder builder(mesh);
+    addModel(builder, name);
+    return mesh;
+}
+
+void Models::addModel(MeshBuilder& builder, const std::string& name) {
+    if (std::ranges::find(open_, name) != open_.end())
+        throw std::runtime_error("the model '" + name + "' is a part of itself");
+    std::unique_ptr<host::Description>& description = read_[name];
+    if (!description) description = std::make_unique<host::Description>(files_, "world/models/" + name + ".xml");
+    open_.push_back(name);
+    try {
+        for (const host::Element& element : description->root().children()) add(builder, element);
+    } catch (const std::exception& error) {
+        throw std::runtime_error(name + ": " + error.what());
+    }
+    open_.pop_back();
+}
+
+// All elements can be moved, turned and repeated.
+void Models::add(MeshBuilder& builder, const host::Element& element) {
+    const auto at = element.get("at", CVector3()), step = element.get("step", CVector3());
+    const float turn = element.get("turn", 0.0f), turnStep = element.get("turnstep", 0.0f);
+    for (uint32_t i = 0; i < element.get("count", 1u); ++i) {
+        const auto number = static_cast<float>(i);
+        const MeshBuilder::Moved moved(builder, makePlacement(at + step * number, turn + turnStep * number));
+        addOnce(builder, element);
+    }
+}
+
+void Models::addOnce(MeshBuilder& builder, const host::Element& element) {
+    const std::string name = element.name();
+    if (name == "Part") {
+        if (element.has("model")) addModel(builder, element.get<std::string>("model"));
+        for (const host::Element& child : element.children()) add(builder, child);
+        return;
+    }
+    const auto kind = std::ranges::find(kinds, name, &Kind::name);
+    if (kind == std::end(kinds)) throw std::runtime_error("<" + name + "> is nothing that models are made of");
+    kind->add(builder, element);
+}

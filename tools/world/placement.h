@@ -1,0 +1,16 @@
+#pragma once
+
+#include "host/description.h"
+
+#include <string>
+#include <vector>
+
+// What stands in a place.
+
+struct Thing {
+    std::string model;
+    CMatrix place;
+};
+
+// From a description, with all rows and all disorder.
+std::vector<Thing> readThings(const host::Element& description);
