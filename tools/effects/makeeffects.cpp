@@ -230,6 +230,24 @@ void makeMeadow(Draft& draft) {
     draft.show(draft.add(dullLight, {ground}), ground);
 }
 
+void makeClay(Draft& draft) {
+    makeDullRelief(draft, "clay");
+}
+// What smoke has blackened.
+void makeSoot(Draft& draft) {
+    const Value black =
+        draft.add(timesColor, {draft.texture("limestone"), draft.plainColor("0.17, 0.15, 0.14", "Soot")});
+    draft.show(draft.add(bumpyLight, {black}, {{"Normal Map", "limestone_normal", "Normal Map"}}), black);
+}
+void makeBooks(Draft& draft) {
+    const Value backs = draft.texture("books");
+    draft.show(draft.add(dullLight, {backs}), backs);
+}
+void makeWool(Draft& draft) {
+    const Value cloth = draft.texture("wool");
+    draft.show(draft.add(dullLight, {cloth}), cloth);
+}
+
 void makeGlossyRelief(Draft& draft, const std::string& texture, const char* gloss, const char* power) {
     const Value surface = draft.texture(texture.c_str());
     const Value shine = draft.add(timesNumber, {surface, draft.plainNumber(gloss, "Gloss")});
@@ -248,6 +266,12 @@ void makeFlagstones(Draft& draft) {
 }
 void makeSlates(Draft& draft) {
     makeGlossyRelief(draft, "slates", "0.5", "18");
+}
+void makeIron(Draft& draft) {
+    makeGlossyRelief(draft, "iron", "1.6", "14");
+}
+void makeBronze(Draft& draft) {
+    makeGlossyRelief(draft, "bronze", "1.4", "20");
 }
 void makeRust(Draft& draft) {
     makeGlossyRelief(draft, "paint", "0.8", "30");
@@ -341,6 +365,16 @@ void makeWindow(Draft& draft) {
     draft.show(draft.add(blendLit, {draft.add(dullLight, {wall}), draft.shining(lamp), glass}), wall);
 }
 
+// Wax near its flame, and the flame itself.
+void makeGlow(Draft& draft) {
+    const Value glow = draft.plainColor("1, 0.68, 0.32", "Colour");
+    draft.show(draft.shining(draft.add(brighten, {glow}, {{"Value", "1.25", "Glow"}})), glow);
+}
+void makeWax(Draft& draft) {
+    const Value wax = draft.plainColor("0.78, 0.66, 0.45", "Colour"), light = draft.plainColor("0.16, 0.09, 0.03");
+    draft.show(draft.add(addLit, {draft.add(dullLight, {wax}), draft.shining(light)}), wax);
+}
+
 // Shows what the first scene render of the object sees.
 void makeMonitor(Draft& draft) {
     const Value picture = draft.add(sceneRender);
@@ -361,9 +395,9 @@ void makeFence(Draft& draft) {
 }
 
 // Light from behind shines through them.
-void makeLeaves(Draft& draft) {
-    const Value leaf = draft.add(textureAndAlpha, {draft.add(uv)}, {{"Texture", "leaves", "Texture"}});
-    const Value isThere = {leaf.node, 1}, through = draft.plainColor("0.55, 0.6, 0.2", "Translucency");
+void makeFoliage(Draft& draft, const char* texture, const char* translucency) {
+    const Value leaf = draft.add(textureAndAlpha, {draft.add(uv)}, {{"Texture", texture, "Texture"}});
+    const Value isThere = {leaf.node, 1}, through = draft.plainColor(translucency, "Translucency");
     const Value upper = draft.add(dullLight, {leaf}), lower = draft.add(dullLight, {leaf}, {{"Opposite", "1"}});
     const Value front = draft.add(addLit, {upper, draft.add(timesColorLit, {lower, through})});
     const Value back = draft.add(addLit, {lower, draft.add(timesColorLit, {upper, through})});
@@ -373,11 +407,24 @@ void makeLeaves(Draft& draft) {
     draft.add(bakedAlpha, {isThere});
 }
 
-void makeTartan(Draft& draft) {
-    const Value wool = draft.texture("tartan"), lining = draft.plainColor("0.35, 0.05, 0.07", "Lining");
-    const Value front = draft.add(dullLight, {wool}), back = draft.add(dullLight, {lining}, {{"Opposite", "1"}});
+void makeLeaves(Draft& draft) {
+    makeFoliage(draft, "leaves", "0.55, 0.6, 0.2");
+}
+void makeTwigs(Draft& draft) {
+    makeFoliage(draft, "twigs", "0.5, 0.5, 0.25");
+}
+
+void makeLinedCloth(Draft& draft, const char* texture, const char* lining) {
+    const Value wool = draft.texture(texture), inside = draft.plainColor(lining, "Lining");
+    const Value front = draft.add(dullLight, {wool}), back = draft.add(dullLight, {inside}, {{"Opposite", "1"}});
     for (const Kind output : {twoSidedRGB, planarTwoSidedRGB}) draft.add(output, {front, back});
     draft.add(bakedColor, {wool});
+}
+void makeTartan(Draft& draft) {
+    makeLinedCloth(draft, "tartan", "0.35, 0.05, 0.07");
+}
+void makeBanner(Draft& draft) {
+    makeLinedCloth(draft, "banner", "0.34, 0.05, 0.05");
 }
 
 // What is no surface
@@ -414,6 +461,14 @@ constexpr Sample samples[] = {
     {"Slates", u"A roof.", makeSlates},
     {"Oak", u"Old beams.", makeOak},
     {"Gravel", u"A trodden path.", makeGravel},
+    {"Iron", u"From the forge, with some rust.", makeIron},
+    {"Bronze", u"An old bell.", makeBronze},
+    {"Clay", u"Jars and pots.", makeClay},
+    {"Soot", u"What smoke has blackened.", makeSoot},
+    {"Books", u"Their backs, and their pages.", makeBooks},
+    {"Wool", u"Undyed cloth.", makeWool},
+    {"Wax", u"A candle that burns.", makeWax},
+    {"Glow", u"A flame, and what stands right before it.", makeGlow},
     {"Polished marble", u"Mirrors the sky where one looks flat over it.", makeMarble},
     {"Glossy paint", u"One colour under a clear coat.", makeGlossyPaint},
     {"Chrome", u"Mirrors the sky, and lights as sparks.", makeChrome},
@@ -425,6 +480,8 @@ constexpr Sample samples[] = {
     {"Monitor", u"Shows another view of the scene. Needs a scene render.", makeMonitor},
     {"Wire fence", u"Has holes.", makeFence},
     {"Leaves", u"Have holes and two sides, and light shines through.", makeLeaves},
+    {"Twigs", u"The same, for crowns and hedges.", makeTwigs},
+    {"Banner", u"The sign of a house, on lined cloth.", makeBanner},
     {"Tartan", u"Cloth with a lining of another colour.", makeTartan},
     {"Mist", u"Fills an object with light in the air.", makeMist},
     {"Hot air", u"Bends the picture behind an object.", makeHotAir},

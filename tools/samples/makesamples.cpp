@@ -61,6 +61,13 @@ constexpr Sample samples[] = {
     {u"slates",     u"Walls",  slates,       0.8f, 12},
     {u"oak",        u"Walls",  oak,          0.8f,  7},
     {u"gravel",     u"Floors", gravel,       0.8f,  9},
+    {u"iron",       u"Metal",  iron,         0.8f,  4, TextureFormat::dxt1, 256},
+    {u"bronze",     u"Metal",  bronze,       0.8f,  3, TextureFormat::dxt1, 256},
+    {u"clay",       u"Things", clay,         0.5f,  4, TextureFormat::dxt1, 256},
+    {u"wool",       u"Cloth",  wool,         0.6f,  0},
+    {u"books",      u"Things", books,        0.6f,  0},
+    {u"banner",     u"Cloth",  banner,       0.3f,  0},
+    {u"twigs",      u"Nature", twigs,        0.9f,  0, TextureFormat::dxt5},
 };
 // clang-format on
 

@@ -31,6 +31,14 @@ Texel slates(const CVector2& at);
 Texel oak(const CVector2& at);
 Texel gravel(const CVector2& at);
 
+Texel iron(const CVector2& at);
+Texel bronze(const CVector2& at);
+Texel clay(const CVector2& at);
+Texel wool(const CVector2& at);
+Texel books(const CVector2& at);
+Texel banner(const CVector2& at);
+Texel twigs(const CVector2& at);
+
 // Light on the floor of a pool, and what is seen from above. Both repeat after a time of 1.
 Texel water(const CVector2& at, float time);
 Texel ripples(const CVector2& at, float time);  // heights as grey

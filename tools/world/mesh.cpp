@@ -77,6 +77,15 @@ void MeshBuilder::addPortal(const std::array<CVector3, 4>& corners) {
     for (CVector3& corner : mesh_.portals.back()) corner = transformPoint(corner, matrix_);
 }
 
+void MeshBuilder::wear(size_t first, float most) {
+    for (size_t i = first; i < mesh_.positions.size(); ++i) {
+        CVector3& place = mesh_.positions[i];
+        place += CVector3{std::sin(5.3f * place.y + 3.1f * place.z + 1), std::sin(4.7f * place.x + 3.7f * place.z + 2),
+                          std::sin(5.9f * place.y + 2.9f * place.x + 4)} *
+                 most;
+    }
+}
+
 void MeshBuilder::addTriangle(const Vertex& a, const Vertex& b, const Vertex& c) {
     constexpr float smallestArea = 1e-7f;  // in square metres: what is thinner has no front
     const CVector3 front = cross(b.position - a.position, c.position - a.position);

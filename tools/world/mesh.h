@@ -56,6 +56,9 @@ public:
     void addOutline(std::span<const CVector3> corners, const CVector3& normal);
 
     void addPortal(const std::array<CVector3, 4>& corners);
+    size_t positionCount() const { return mesh_.positions.size(); }
+    // What is old is nowhere quite straight: moves the positions from `first` on, by up to so many metres.
+    void wear(size_t first, float most);
 
     // Moves all that is added while it exists.
     class Moved {

@@ -1,6 +1,7 @@
 #include "models.h"
 
 #include "foundation/math.h"
+#include "furnishing.h"
 #include "shapes.h"
 #include "wall.h"
 
@@ -9,10 +10,14 @@
 
 namespace {
 
-void addBox(MeshBuilder& builder, const host::Element& element) {
+CBounds3D readSpace(const host::Element& element) {
     const auto from = element.get<CVector3>("from"), to = element.get<CVector3>("to");
+    return {minimum(from, to), maximum(from, to)};
+}
+
+void addBox(MeshBuilder& builder, const host::Element& element) {
     builder.beginPiece(element.get<std::string>("material"));
-    shapes::addBox(builder, {minimum(from, to), maximum(from, to)}, element.get("soft", 0.0f));
+    shapes::addBox(builder, readSpace(element), element.get("soft", 0.0f));
 }
 
 void addTurned(MeshBuilder& builder, const host::Element& element) {
@@ -35,6 +40,36 @@ void addSwept(MeshBuilder& builder, const host::Element& element) {
     }
     builder.beginPiece(element.get<std::string>("material"));
     shapes::addSwept(builder, sweep);
+}
+
+void addLofted(MeshBuilder& builder, const host::Element& element) {
+    const auto arc = element.get("arc", CVector2{0, 360});
+    shapes::Loft loft = {.rings = {},
+                         .sides = element.get<uint32_t>("sides", 12),
+                         .from = arc.x,
+                         .to = arc.y,
+                         .folds = element.get("folds", 0u),
+                         .depth = element.get("depth", 0.0f),
+                         .showsInside = element.get("inside", false),
+                         .showsEnds = element.get("ends", false)};
+    for (const host::Element& ring : element.children("Ring"))
+        loft.rings.push_back({ring.get<CVector3>("at"), ring.get<CVector2>("size")});
+    builder.beginPiece(element.get<std::string>("material"));
+    shapes::addLofted(builder, loft);
+}
+
+void addBooks(MeshBuilder& builder, const host::Element& element) {
+    builder.beginPiece(element.get<std::string>("material"));
+    shapes::addBooks(builder, readSpace(element), element.get("seed", 1u));
+}
+
+void addCrown(MeshBuilder& builder, const host::Element& element) {
+    builder.beginPiece(element.get<std::string>("material"));
+    shapes::addCrown(builder, {.space = readSpace(element),
+                               .widest = element.get("widest", 0.5f),
+                               .twigs = element.get<uint32_t>("twigs"),
+                               .size = element.get<float>("size"),
+                               .seed = element.get("seed", 1u)});
 }
 
 void addSlab(MeshBuilder& builder, const host::Element& element) {
@@ -75,8 +110,8 @@ struct Kind {
     void (*add)(MeshBuilder& builder, const host::Element& element);
 };
 constexpr Kind kinds[] = {
-    {"Box", addBox},   {"Turned", addTurned},    {"Swept", addSwept},
-    {"Slab", addSlab}, {"Wall", addWallElement}, {"Portal", addPortal},
+    {"Box", addBox},          {"Turned", addTurned}, {"Swept", addSwept}, {"Lofted", addLofted}, {"Slab", addSlab},
+    {"Wall", addWallElement}, {"Portal", addPortal}, {"Books", addBooks}, {"Crown", addCrown},
 };
 
 }  // namespace
@@ -105,11 +140,14 @@ void Models::addModel(MeshBuilder& builder, const std::string& name) {
 // All elements can be moved, turned and repeated.
 void Models::add(MeshBuilder& builder, const host::Element& element) {
     const auto at = element.get("at", CVector3()), step = element.get("step", CVector3());
-    const float turn = element.get("turn", 0.0f), turnStep = element.get("turnstep", 0.0f);
+    const float turn = element.get("turn", 0.0f), turnStep = element.get("turnstep", 0.0f),
+                worn = element.get("worn", 0.0f);
     for (uint32_t i = 0; i < element.get("count", 1u); ++i) {
         const auto number = static_cast<float>(i);
+        const size_t first = builder.positionCount();
         const MeshBuilder::Moved moved(builder, makePlacement(at + step * number, turn + turnStep * number));
         addOnce(builder, element);
+        if (worn > 0) builder.wear(first, worn);
     }
 }
 

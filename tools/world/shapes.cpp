@@ -87,7 +87,15 @@ std::vector<Segment> makeSegments(const Sweep& sweep) {
     std::vector<Segment> segments;
     float way = 0;
     for (size_t i = 0; i + 1 < path.size(); ++i) {
-        const CVector3 right = findRight(path, i), up = normalizeVector3(cross(path[i + 1] - path[i], right));
+        CVector3 right = findRight(path, i);
+        if (i > 0) {  // where a path turns over, its right stays where it was
+            const CVector3 &before = segments.back().right, wayBefore = normalizeVector3(path[i] - path[i - 1]);
+            const CVector3 wayHere = normalizeVector3(path[i + 1] - path[i]);
+            const CVector3 turned =
+                before - (wayBefore + wayHere) * (dot(before, wayHere) / (1 + dot(wayBefore, wayHere)));
+            if (dot(turned, right) < 0) right = -right;
+        }
+        const CVector3 up = normalizeVector3(cross(path[i + 1] - path[i], right));
         const float end = way + length(path[i + 1] - path[i]);
         segments.push_back({{path[i], right, up, way}, {path[i + 1], right, up, end}, right, up});
         way = end;
@@ -212,6 +220,62 @@ void addSwept(MeshBuilder& builder, const Sweep& sweep) {
         std::vector<CVector3> outline;
         for (const CVector2& point : sweep.profile) outline.push_back(placeOf(at, point));
         builder.addOutline(outline, cross(at.right, at.up) * side);
+    }
+}
+
+void addLofted(MeshBuilder& builder, const Loft& loft) {
+    Sweep path;
+    for (const Loft::Ring& ring : loft.rings) path.path.push_back(ring.at);
+    if (path.path.size() < 2) throw std::runtime_error("a skin needs two rings or more");
+    const std::vector<Segment> segments = makeSegments(path);
+    const size_t columns = loft.sides + 1;
+    std::vector<Vertex> grid;
+    float widest = 0;
+    for (const Loft::Ring& ring : loft.rings) widest = std::max({widest, ring.size.x, ring.size.y});
+    for (size_t row = 0; row < loft.rings.size(); ++row) {
+        const Station& station = row < segments.size() ? segments[row].begin : segments.back().end;
+        for (size_t column = 0; column < columns; ++column) {
+            const float part = static_cast<float>(column) / static_cast<float>(loft.sides);
+            const float angle = (loft.from + (loft.to - loft.from) * part) * pi / 180;
+            const float fold = 1 + loft.depth * std::cos(static_cast<float>(loft.folds) * angle);
+            const CVector2 size = loft.rings[row].size * fold;
+            grid.push_back(
+                {station.place + station.right * (size.x * std::sin(angle)) + station.up * (size.y * std::cos(angle)),
+                 {},
+                 {part * 2 * pi * widest, -station.length}});
+        }
+    }
+
+    // Each place has the mean normal of the faces around it; where a ring closes, its two ends are one place.
+    const bool isClosed = loft.to - loft.from >= 360;
+    const auto at = [&](size_t row, size_t column) -> Vertex& { return grid[row * columns + column]; };
+    for (size_t row = 0; row + 1 < loft.rings.size(); ++row)
+        for (size_t column = 0; column < loft.sides; ++column) {
+            Vertex* const corners[] = {&at(row, column), &at(row, column + 1), &at(row + 1, column + 1),
+                                       &at(row + 1, column)};
+            const CVector3 normal =
+                cross(corners[2]->position - corners[0]->position, corners[3]->position - corners[1]->position) *
+                (loft.showsInside ? 1.0f : -1.0f);
+            for (Vertex* const corner : corners) corner->normal += normal;
+        }
+    for (size_t row = 0; row < loft.rings.size(); ++row) {
+        if (isClosed) at(row, 0).normal = at(row, loft.sides).normal = at(row, 0).normal + at(row, loft.sides).normal;
+        for (size_t column = 0; column < columns; ++column)
+            at(row, column).normal = normalizeVector3(at(row, column).normal);
+    }
+    for (size_t row = 0; row + 1 < loft.rings.size(); ++row)
+        for (size_t column = 0; column < loft.sides; ++column) {
+            const Vertex corners[] = {at(row, column), at(row, column + 1), at(row + 1, column + 1),
+                                      at(row + 1, column)};
+            builder.addFace(corners);
+        }
+    if (!loft.showsEnds) return;
+    for (const auto& [row, side] : {std::pair{size_t{0}, -1.0f}, {loft.rings.size() - 1, 1.0f}}) {
+        const Segment& segment = row == 0 ? segments.front() : segments.back();
+        std::vector<CVector3> outline;
+        for (size_t column = 0; column < columns - (isClosed ? 1 : 0); ++column)
+            outline.push_back(at(row, column).position);
+        builder.addOutline(outline, cross(segment.right, segment.up) * side);
     }
 }
 

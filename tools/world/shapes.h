@@ -22,6 +22,22 @@ struct Sweep {
 };
 void addSwept(MeshBuilder& builder, const Sweep& sweep);
 
+// A skin over rings along a path: bodies, boats, sleeves.
+struct Loft {
+    struct Ring {
+        CVector3 at;
+        CVector2 size;  // half of its width to the right of the way, and half of its height above it
+    };
+    std::vector<Ring> rings;
+    uint32_t sides = 12;
+    float from = 0, to = 360;  // the part of each ring that there is: 0 is above the way, 90 to the right
+    uint32_t folds = 0;        // around each ring
+    float depth = 0;           // of the folds, as a part of the size
+    bool showsInside = false;
+    bool showsEnds = false;
+};
+void addLofted(MeshBuilder& builder, const Loft& loft);
+
 // A plate with these corners, whose front lies on them. Its thickness counts to the back.
 void addSlab(MeshBuilder& builder, std::span<const CVector3> corners, float thickness);
 
