@@ -1,5 +1,6 @@
 #include "flight.h"
 #include "hostedscene.h"
+#include "monk.h"
 #include "walker.h"
 
 #include "host/camera.h"
@@ -29,6 +30,7 @@ private:
     ReleasePtr<ISceneView> view_ =
         host::owned(place_.scene().createView(renderer_->getPrimarySurface(), nullptr, nullptr));
     Flight flight_{host::Description(files(), "world/walk.xml").root().children("Flight").at(0)};
+    Monk monk_{*renderer_, place_, host::Description(files(), "world/walk.xml").root().children("Round").at(0)};
     host::WalkMap floor_ = readWalkMap();
     Walker walker_{floor_};
     bool isWalking_ = false;
@@ -80,6 +82,7 @@ void World::moveCamera(double seconds) {
 void World::draw(double seconds, double frameTime) {
     if (renderer_->isDeviceLost() && !renderer_->tryRestoreDevice()) return;
     moveCamera(seconds);
+    monk_.walk(seconds);
 
     renderer_->beginScene();
     view_->render({});

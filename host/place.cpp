@@ -23,7 +23,9 @@ constexpr const char* folder = "level/";
 Place::Place(IRenderer& renderer, IVfs& files) : renderer_(renderer), files_(files), scene_(renderer.createScene()) {
     const Description content(files, std::string(folder) + "content.xml");
     for (const Element& element : content.root().children())
-        element.name() == "Thing" ? addThing(element) : addScenery(element);
+        element.name() == "Thing"       ? addThing(element)
+        : element.name() == "Character" ? addFigure(element)
+                                        : addScenery(element);
     const Description light(files, "world/light.xml");
     for (const Element& element : light.root().children()) addLight(element);
 }
@@ -50,6 +52,24 @@ void Place::addThing(const Element& element) {
     if (!thing) throw std::runtime_error(prefab + ": " + sink.lastText());
     thing->setWorldMatrix(element.get<CMatrix>("place"));
     scene_->addGeometry(thing);
+    things_.emplace(prefab, thing);
+}
+
+void Place::addFigure(const Element& element) {
+    const auto [figure, isNew] = figures_.try_emplace(element.get<std::string>("prefab"), renderer_, element);
+    if (isNew) scene_->addGeometry(&figure->second.geometry());
+}
+
+Figure& Place::figure(const std::string& model) {
+    const auto found = figures_.find(model);
+    if (found == figures_.end()) throw std::runtime_error("there is no character " + model);
+    return found->second;
+}
+
+IGeometryRigid& Place::thing(const std::string& model) {
+    const auto found = things_.find(model);
+    if (found == things_.end()) throw std::runtime_error("there is no " + model);
+    return *found->second;
 }
 
 void Place::addLight(const Element& element) {

@@ -1,11 +1,14 @@
 #pragma once
 
 #include "host/description.h"
+#include "host/figure.h"
 #include "host/owned.h"
 #include "norvane/lensflare.h"
 #include "norvane/lights.h"
 #include "norvane/renderer.h"
 #include "norvane/scene.h"
+
+#include <map>
 
 namespace host {
 
@@ -22,9 +25,15 @@ public:
 
     renderer::IScene& scene() { return *scene_; }
 
+    // Those that move, by the names of their models: a character, and the first of all such things. Throw
+    // std::runtime_error when there is none.
+    Figure& figure(const std::string& model);
+    renderer::IGeometryRigid& thing(const std::string& model);
+
 private:
     void addScenery(const Element& element);
     void addThing(const Element& element);
+    void addFigure(const Element& element);
     void addLight(const Element& element);
     void addMirror(const Element& element);
     void setSky(const Element& element);
@@ -35,6 +44,8 @@ private:
     renderer::IRenderer& renderer_;
     IVfs& files_;
     ReleasePtr<renderer::IScene> scene_;  // owns what is in it, but for the flare and the mirrors
+    std::map<std::string, Figure> figures_;
+    std::map<std::string, renderer::IGeometryRigid*> things_;
     ReleasePtr<renderer::ILensFlare> flare_;
     std::vector<ReleasePtr<renderer::ISceneRender>> mirrors_;
 };

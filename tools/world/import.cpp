@@ -6,7 +6,9 @@
 #include "foundation/values.h"
 #include "norvane/prefabs.h"
 
-#include <cstring>
+#include <algorithm>
+#include <cmath>
+#include <numeric>
 
 using namespace renderer;
 
@@ -14,6 +16,40 @@ namespace {
 
 void addValue(std::string& text, int type, const std::string& value) {
     text += "<e t=\"" + std::to_string(type) + "\">" + value + "</e>";
+}
+
+float distanceTo(const Mesh::Bone& bone, const CVector3& place) {
+    const CVector3 way = bone.to - bone.from;
+    const float part = std::clamp(dot(place - bone.from, way) / dot(way, way), 0.0f, 1.0f);
+    return length(place - bone.from - way * part);
+}
+
+// A place that can follow several bones follows the nearest most, so that joints are soft.
+std::string describeSkin(const Mesh& mesh) {
+    constexpr int number = 2, fraction = 4, text = 5, vector = 7, rotation = 9;
+    if (mesh.bones.empty()) return {};
+    std::string result = "<SkinData><Bones>";
+    for (const Mesh::Bone& bone : mesh.bones)
+        result += "<Bone><FullName t=\"" + std::to_string(text) + "\">" + bone.name + "</FullName><Rotation t=\"" +
+                  std::to_string(rotation) + "\">0,0,0,1</Rotation><Translation t=\"" + std::to_string(vector) + "\">" +
+                  toText(bone.from) + "</Translation></Bone>";
+    result += "</Bones><Weights>";
+    for (size_t position = 0; position < mesh.positions.size(); ++position) {
+        const std::vector<uint32_t>& followed = mesh.followed[position];
+        std::vector<float> weights;
+        for (const uint32_t bone : followed)
+            weights.push_back(1 / (std::pow(distanceTo(mesh.bones[bone], mesh.positions[position]), 4.0f) + 1e-6f));
+        const float sum = std::accumulate(weights.begin(), weights.end(), 0.0f);
+        result += "<e>";
+        for (size_t i = 0; i < followed.size(); ++i) {
+            result += "<e>";
+            addValue(result, number, std::to_string(followed[i]));
+            addValue(result, fraction, toText(weights[i] / sum));
+            result += "</e>";
+        }
+        result += "</e>";
+    }
+    return result + "</Weights></SkinData>";
 }
 
 // The mesh with the names of its materials, whose textures come with their effects. Tangents come as a stream.
@@ -41,7 +77,7 @@ std::string describe(const Mesh& mesh) {
         addValue(result, number, std::to_string(face.material));
         result += "</e>";
     }
-    return result + "</Faces></Mesh></root>";
+    return result + "</Faces></Mesh>" + describeSkin(mesh) + "</root>";
 }
 
 // What the corners of a material have.
@@ -136,19 +172,32 @@ void Importer::setMaterials(IMaterialList& list, const Mesh& mesh, IGeneric* imp
 
 void Importer::importPrefab(const std::string& name, const Mesh& mesh) {
     const std::string description = describe(mesh);
+    const bool isCharacter = !mesh.bones.empty();
     CMemoryReadStream source(description);
     CMemoryWriteStream prefab;
-    if (!renderer_->importPrefabRigid(&prefab, &source, nullptr, &host_.sink)) fail(name);
-    const WText wideName = utf8ToWide(name);
+    if (!(isCharacter ? renderer_->importPrefabBAnim(&prefab, &source, nullptr, &host_.sink)
+                      : renderer_->importPrefabRigid(&prefab, &source, nullptr, &host_.sink)))
+        fail(name);
     memoryToFile((host_.files.userFolder() / "prefab" / name).u16string(), prefab.bytes);
 
+    const auto choose = [&](auto* instance, IGeneric* importData) {
+        const ReleasePtr<IGeneric> kept(importData);
+        if (!instance) fail(name);
+        setMaterials(*instance->getMaterials(), mesh, importData);
+        if (!renderer_->getPrefabManager()->savePrefabs(true, &host_.sink)) fail(name);
+    };
+    const WText wideName = utf8ToWide(name);
     IGeneric* importData = nullptr;
-    const ReleasePtr<IGeometryRigid> instance(
-        renderer_->createGeometryRigidEx(wideName.c_str(), &host_.sink, &importData));
-    const ReleasePtr<IGeneric> kept(importData);
-    if (!instance) fail(name);
-    setMaterials(*instance->getMaterials(), mesh, importData);
-    if (!renderer_->getPrefabManager()->savePrefabs(true, &host_.sink)) fail(name);
+    if (isCharacter) {
+        const ReleasePtr<ICompositeGeometry> owner(renderer_->createCompositeGeometryEx(0));
+        IGeometryBAnim* const instance =
+            renderer_->createGeometryBAnim(owner.get(), wideName.c_str(), &host_.sink, &importData);
+        choose(instance, importData);
+    } else {
+        const ReleasePtr<IGeometryRigid> instance(
+            renderer_->createGeometryRigidEx(wideName.c_str(), &host_.sink, &importData));
+        choose(instance.get(), importData);
+    }
 }
 
 Importer::Scenery Importer::importStatic(const Mesh& mesh) {

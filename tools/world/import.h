@@ -12,6 +12,7 @@ public:
     // New prefabs go into the folder "prefab" of `work`.
     Importer(const std::filesystem::path& data, const std::filesystem::path& work, const Materials& materials);
 
+    // One that has bones becomes a character.
     void importPrefab(const std::string& name, const Mesh& mesh);
 
     struct Scenery {

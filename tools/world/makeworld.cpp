@@ -45,6 +45,7 @@ private:
     void makeBuilding(const host::Element& description);
     void makeScenery(const host::Element& description);
     void makeThings(const host::Element& description);
+    void makeCharacters(const host::Element& description);
     void makeFloor();
     void saveContent();
 
@@ -115,6 +116,25 @@ void Workshop::makeThings(const host::Element& description) {
     }
 }
 
+// With their bones, which the host moves.
+void Workshop::makeCharacters(const host::Element& description) {
+    for (const host::Element& character : description.children("Character")) {
+        const auto model = character.get<std::string>("model");
+        tell(model);
+        const Mesh mesh = models_.build(model);
+        importer_.importPrefab(model, mesh);
+        const ReleasePtr<IXmlWriterNode> node(content_.root()->addChild(u"Character"));
+        node->setAttributeString(u"prefab", utf8ToWide(model).c_str());
+        for (const Mesh::Bone& bone : mesh.bones) {
+            const ReleasePtr<IXmlWriterNode> child(node->addChild(u"Bone"));
+            child->setAttributeString(u"name", utf8ToWide(bone.name).c_str());
+            if (!bone.parent.empty()) child->setAttributeString(u"parent", utf8ToWide(bone.parent).c_str());
+            child->setAttributeString(u"from", toWideText(bone.from).c_str());
+            child->setAttributeString(u"to", toWideText(bone.to).c_str());
+        }
+    }
+}
+
 void Workshop::makeFloor() {
     tell("where one can walk");
     const host::Description description(data_, "world/walk.xml");
@@ -132,6 +152,7 @@ void Workshop::makeAll() {
     for (const host::Element& building : things.root().children("Building")) makeBuilding(building);
     for (const host::Element& scenery : things.root().children("Scenery")) makeScenery(scenery);
     makeThings(things.root());
+    makeCharacters(things.root());
     makeFloor();
     saveContent();
 }

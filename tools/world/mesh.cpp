@@ -72,6 +72,20 @@ void MeshBuilder::addOutline(std::span<const CVector3> outline, const CVector3& 
     addFlatFace(left, normal);
 }
 
+void MeshBuilder::addBone(const Mesh::Bone& bone) {
+    mesh_.bones.push_back(bone);
+}
+
+std::vector<uint32_t> MeshBuilder::follow(const std::vector<std::string>& bones) {
+    std::vector<uint32_t> numbers;
+    for (const std::string& name : bones) {
+        const auto found = std::ranges::find(mesh_.bones, name, &Mesh::Bone::name);
+        if (found == mesh_.bones.end()) throw std::runtime_error("there is no bone '" + name + "' above");
+        numbers.push_back(static_cast<uint32_t>(found - mesh_.bones.begin()));
+    }
+    return std::exchange(followed_, numbers);
+}
+
 void MeshBuilder::addPortal(const std::array<CVector3, 4>& corners) {
     mesh_.portals.push_back(corners);
     for (CVector3& corner : mesh_.portals.back()) corner = transformPoint(corner, matrix_);
@@ -118,5 +132,6 @@ uint32_t MeshBuilder::findPosition(const CVector3& position) {
 
 uint32_t MeshBuilder::addPosition(const CVector3& position) {
     mesh_.positions.push_back(position);
+    mesh_.followed.push_back(followed_);
     return static_cast<uint32_t>(mesh_.positions.size() - 1);
 }

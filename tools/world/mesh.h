@@ -26,6 +26,11 @@ CMatrix makePlacement(const CVector3& at, float turn);
 CVector2 layTexture(const CVector3& position, const CVector3& normal);
 
 struct Mesh {
+    // Of a character: it turns around its beginning, with all bones that hang on it.
+    struct Bone {
+        std::string name, parent;
+        CVector3 from, to;
+    };
     struct Face {
         std::array<uint32_t, 3> positions;
         std::array<CVector3, 3> normals;
@@ -36,6 +41,8 @@ struct Mesh {
     std::vector<CVector3> positions;
     std::vector<Face> faces;
     std::vector<std::string> materials;            // names
+    std::vector<Bone> bones;                       // parents come first
+    std::vector<std::vector<uint32_t>> followed;   // by each position: the bones that can move it
     std::vector<std::array<CVector3, 4>> portals;  // in openings between rooms: docs/levels.md
 };
 
@@ -54,6 +61,12 @@ public:
     void addFlatFace(std::span<const CVector3> corners, const CVector3& normal);
     // One that may have corners which point inwards.
     void addOutline(std::span<const CVector3> corners, const CVector3& normal);
+
+    void addBone(const Mesh::Bone& bone);
+    // What is added from now on follows the bones with these names. Returns what it was before.
+    std::vector<uint32_t> follow(const std::vector<std::string>& bones);
+    void follow(std::vector<uint32_t> bones) { followed_ = std::move(bones); }
+    const std::vector<uint32_t>& followed() const { return followed_; }
 
     void addPortal(const std::array<CVector3, 4>& corners);
     size_t positionCount() const { return mesh_.positions.size(); }
@@ -81,6 +94,7 @@ private:
     Mesh& mesh_;
     CMatrix matrix_;
     uint32_t material_ = 0;
+    std::vector<uint32_t> followed_;
     std::map<std::array<int32_t, 3>, uint32_t> positions_;  // of the piece, by their tenths of a millimetre
     std::set<std::pair<uint32_t, uint32_t>> sides_;         // of its faces, from corner to corner
 };

@@ -6,6 +6,7 @@
 #include "wall.h"
 
 #include <algorithm>
+#include <sstream>
 #include <stdexcept>
 
 namespace {
@@ -49,11 +50,11 @@ void addLofted(MeshBuilder& builder, const host::Element& element) {
                          .from = arc.x,
                          .to = arc.y,
                          .folds = element.get("folds", 0u),
-                         .depth = element.get("depth", 0.0f),
                          .showsInside = element.get("inside", false),
                          .showsEnds = element.get("ends", false)};
     for (const host::Element& ring : element.children("Ring"))
-        loft.rings.push_back({ring.get<CVector3>("at"), ring.get<CVector2>("size")});
+        loft.rings.push_back(
+            {ring.get<CVector3>("at"), ring.get<CVector2>("size"), ring.get("depth", element.get("depth", 0.0f))});
     builder.beginPiece(element.get<std::string>("material"));
     shapes::addLofted(builder, loft);
 }
@@ -105,13 +106,27 @@ void addPortal(MeshBuilder& builder, const host::Element& element) {
     builder.addPortal({corners[0], corners[1], corners[2], corners[3]});
 }
 
+void addBone(MeshBuilder& builder, const host::Element& element) {
+    builder.addBone({.name = element.get<std::string>("name"),
+                     .parent = element.get<std::string>("parent", ""),
+                     .from = element.get<CVector3>("from"),
+                     .to = element.get<CVector3>("to")});
+}
+
+std::vector<std::string> splitNames(const std::string& list) {
+    std::vector<std::string> names;
+    std::istringstream text(list);
+    for (std::string name; std::getline(text >> std::ws, name, ',');) names.push_back(name);
+    return names;
+}
+
 struct Kind {
     std::string_view name;
     void (*add)(MeshBuilder& builder, const host::Element& element);
 };
 constexpr Kind kinds[] = {
     {"Box", addBox},          {"Turned", addTurned}, {"Swept", addSwept}, {"Lofted", addLofted}, {"Slab", addSlab},
-    {"Wall", addWallElement}, {"Portal", addPortal}, {"Books", addBooks}, {"Crown", addCrown},
+    {"Wall", addWallElement}, {"Portal", addPortal}, {"Books", addBooks}, {"Crown", addCrown},   {"Bone", addBone},
 };
 
 }  // namespace
@@ -145,9 +160,12 @@ void Models::add(MeshBuilder& builder, const host::Element& element) {
     for (uint32_t i = 0; i < element.get("count", 1u); ++i) {
         const auto number = static_cast<float>(i);
         const size_t first = builder.positionCount();
+        const std::vector<uint32_t> before =
+            element.has("bones") ? builder.follow(splitNames(element.get<std::string>("bones"))) : builder.followed();
         const MeshBuilder::Moved moved(builder, makePlacement(at + step * number, turn + turnStep * number));
         addOnce(builder, element);
         if (worn > 0) builder.wear(first, worn);
+        builder.follow(before);
     }
 }
 

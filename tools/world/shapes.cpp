@@ -81,7 +81,13 @@ CVector3 findRight(std::span<const CVector3> path, size_t segment) {
     return isUpright(i) ? CVector3{1, 0, 0} : normalizeVector3(rightOf(i));
 }
 
-std::vector<Segment> makeSegments(const Sweep& sweep) {
+// To the right of a body's way: to the east, as long as it does not lead there.
+CVector3 findSide(std::span<const CVector3> path, size_t segment) {
+    const CVector3 way = normalizeVector3(path[segment + 1] - path[segment]);
+    return std::abs(way.x) > 0.95f ? findRight(path, segment) : normalizeVector3(CVector3{1, 0, 0} - way * way.x);
+}
+
+std::vector<Segment> makeSegments(const Sweep& sweep, CVector3 (*findRight)(std::span<const CVector3>, size_t)) {
     std::vector<CVector3> path = sweep.path;
     if (sweep.isClosed) path.push_back(path.front());
     std::vector<Segment> segments;
@@ -198,7 +204,7 @@ void addTurned(MeshBuilder& builder, std::span<const CVector2> profile, uint32_t
 void addSwept(MeshBuilder& builder, const Sweep& sweep) {
     if (sweep.profile.size() < 2 || sweep.path.size() < 2) throw std::runtime_error("a profile or a path is too short");
     const std::vector<ProfileLine> lines = makeLines(sweep.profile, sweep.isSolid, sideOf(sweep.profile));
-    const std::vector<Segment> segments = makeSegments(sweep);
+    const std::vector<Segment> segments = makeSegments(sweep, findRight);
     const auto placeOf = [](const Station& at, const CVector2& point) {
         return at.place + at.right * point.x + at.up * point.y;
     };
@@ -227,7 +233,7 @@ void addLofted(MeshBuilder& builder, const Loft& loft) {
     Sweep path;
     for (const Loft::Ring& ring : loft.rings) path.path.push_back(ring.at);
     if (path.path.size() < 2) throw std::runtime_error("a skin needs two rings or more");
-    const std::vector<Segment> segments = makeSegments(path);
+    const std::vector<Segment> segments = makeSegments(path, findSide);
     const size_t columns = loft.sides + 1;
     std::vector<Vertex> grid;
     float widest = 0;
@@ -237,7 +243,7 @@ void addLofted(MeshBuilder& builder, const Loft& loft) {
         for (size_t column = 0; column < columns; ++column) {
             const float part = static_cast<float>(column) / static_cast<float>(loft.sides);
             const float angle = (loft.from + (loft.to - loft.from) * part) * pi / 180;
-            const float fold = 1 + loft.depth * std::cos(static_cast<float>(loft.folds) * angle);
+            const float fold = 1 + loft.rings[row].depth * std::cos(static_cast<float>(loft.folds) * angle);
             const CVector2 size = loft.rings[row].size * fold;
             grid.push_back(
                 {station.place + station.right * (size.x * std::sin(angle)) + station.up * (size.y * std::cos(angle)),

@@ -26,13 +26,13 @@ void addSwept(MeshBuilder& builder, const Sweep& sweep);
 struct Loft {
     struct Ring {
         CVector3 at;
-        CVector2 size;  // half of its width to the right of the way, and half of its height above it
+        CVector2 size;    // half of its width to the right of the way, and half of its height above it
+        float depth = 0;  // of its folds, as a part of the size
     };
     std::vector<Ring> rings;
     uint32_t sides = 12;
     float from = 0, to = 360;  // the part of each ring that there is: 0 is above the way, 90 to the right
     uint32_t folds = 0;        // around each ring
-    float depth = 0;           // of the folds, as a part of the size
     bool showsInside = false;
     bool showsEnds = false;
 };
