@@ -1,3 +1,4 @@
+#include "banner.h"
 #include "hostedscene.h"
 
 #include "foundation/math.h"
@@ -49,11 +50,6 @@ std::string readMesh(const char* name) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-// The banner's grid.
-constexpr uint16_t bannerColumns = 24, bannerRows = 16;
-constexpr uint32_t bannerVertices = (bannerColumns + 1) * (bannerRows + 1),
-                   bannerFaces = 2 * bannerColumns * bannerRows;
-
 class Geometries final : public HostedScene {
 public:
     explicit Geometries(const Display& display);
@@ -65,15 +61,16 @@ private:
     void addMountains();
     void addCrates();
     void addDancer();
-    void addBanner();
-    void waveBanner(float time);
     void bendDancer(float time);
 
     ReleasePtr<IScene> scene_ = host::owned(renderer_->createScene());  // owns what is in it
     ReleasePtr<ISceneView> view_ = host::owned(scene_->createView(renderer_->getPrimarySurface(), nullptr, nullptr));
     ILightDynamicPoint* lamp_ = renderer_->createLightDynamicPoint({}, {0.9f, 0.55f, 0.25f}, 7, 0);
     IGeometryBAnim* dancer_ = nullptr;
-    IMaterialDynamic* banner_ = nullptr;
+    Banner banner_{*renderer_,
+                   *scene_,
+                   {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {2.45f, 2.9f, 5.7f}}},
+                   {.effect = u"TARTAN", .width = 1.9f, .height = 1.3f, .pictures = {1.5f, 1}}};
     host::Camera camera_{1};
     ReleasePtr<IFont> title_ = createFont(40, true), label_ = createFont(18, false);
 };
@@ -93,7 +90,6 @@ Geometries::Geometries(const Display& display) : HostedScene(display) {
     addCrates();
     importPrefab("dancer", readMesh("dancer"), true);
     addDancer();
-    addBanner();
 }
 
 void Geometries::addRooms() {
@@ -144,62 +140,11 @@ void Geometries::bendDancer(float time) {
                            {{{cosine, sine, 0}, {-sine, cosine, 0}, {0, 0, 1}, {sine, 1 - cosine, 0}}});
 }
 
-void Geometries::addBanner() {
-    IGeometryDynamic* const geometry = renderer_->createGeometryDynamicEx();
-    geometry->setWorldMatrix({{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1.5f, 2.9f, 5.7f}}});
-    banner_ = geometry->getMaterials()->addMaterial(bannerVertices, bannerFaces);
-    constexpr uint8_t coordinateSet = 0;
-    banner_->beginUpdate();
-    banner_->setNormals(true);
-    banner_->setCoordinateSets(1, &coordinateSet);
-    banner_->endUpdate();
-    banner_->setEffect(renderer_->getEffectLibrary()->getEffect(readIdentifier(u"TARTAN")), nullptr);
-    scene_->addGeometry(geometry);
-}
-
-// It hangs from its upper edge, and waves more the further down.
-void Geometries::waveBanner(float time) {
-    constexpr float width = 1.9f, height = 1.3f, depth = 0.2f;
-    banner_->clearContentsLost();
-    CVector3* const positions = banner_->lockPositions();
-    if (!positions) return;
-    std::array<CVector3, bannerVertices> normals;
-    std::array<CVector2, bannerVertices> coordinates;
-    for (uint32_t i = 0; i < bannerVertices; ++i) {
-        const float x = static_cast<float>(i % (bannerColumns + 1)) / bannerColumns;
-        const float y = static_cast<float>(i / (bannerColumns + 1)) / bannerRows;
-        const float phase = 9 * x + 3 * y - 3 * time;
-        positions[i] = {width * x, -height * y, depth * y * std::sin(phase)};
-        const float slope = depth * y * 9 * std::cos(phase) / width;
-        normals[i] = normalizeVector3({slope, 0, -1}) * 0.5f + CVector3{0.5f, 0.5f, 0.5f};
-        coordinates[i] = {1.5f * x, y};
-    }
-    banner_->unlockPositions();
-    if (CVector3* const target = banner_->lockNormals()) {
-        std::ranges::copy(normals, target);
-        banner_->unlockNormals();
-    }
-    if (CVector2* const target = banner_->lockCoordinates(0)) {
-        std::ranges::copy(coordinates, target);
-        banner_->unlockCoordinates(0);
-    }
-    if (uint16_t* index = banner_->lockIndices(bannerFaces)) {
-        for (int y = 0; y < bannerRows; ++y)
-            for (int x = 0; x < bannerColumns; ++x) {
-                const int corner = y * (bannerColumns + 1) + x, below = corner + bannerColumns + 1;
-                for (const int vertex : {corner, corner + 1, below, corner + 1, below + 1, below})
-                    *index++ = static_cast<uint16_t>(vertex);
-            }
-        banner_->unlockIndices();
-    }
-    banner_->setBounds({{width / 2, -height / 2, 0}, {width / 2, height / 2, depth}});
-}
-
 void Geometries::draw(double seconds, double frameTime) {
     if (renderer_->isDeviceLost() && !renderer_->tryRestoreDevice()) return;
     const auto time = static_cast<float>(seconds);
     bendDancer(time);
-    waveBanner(time);
+    banner_.wave(time);
     lamp_->setPosition({1.5f * std::sin(0.5f * time), 2, 8.5f});
     // Along a narrow ellipse, through the door and back.
     const float way = 0.2f * time, sine = std::sin(way), cosine = std::cos(way);

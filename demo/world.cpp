@@ -1,11 +1,15 @@
+#include "banner.h"
 #include "flight.h"
 #include "hostedscene.h"
 #include "monk.h"
 #include "walker.h"
 
+#include "foundation/math.h"
 #include "host/camera.h"
 #include "host/place.h"
 
+#include <cmath>
+#include <numbers>
 #include <stdexcept>
 
 // An abbey by the water, in the last light of a summer's day: all that the renderer shows, in one place.
@@ -13,6 +17,12 @@
 namespace {
 
 using namespace renderer;
+
+CMatrix placeOf(IGeometryRigid& thing) {
+    CMatrix place;
+    thing.getWorldMatrix(&place);
+    return place;
+}
 
 class World final : public HostedScene {
 public:
@@ -24,6 +34,8 @@ public:
 
 private:
     host::WalkMap readWalkMap();
+    CMatrix hangBanner();
+    void swingBell(double seconds);
     void moveCamera(double seconds);
 
     host::Place place_{*renderer_, files()};
@@ -31,6 +43,9 @@ private:
         host::owned(place_.scene().createView(renderer_->getPrimarySurface(), nullptr, nullptr));
     Flight flight_{host::Description(files(), "world/walk.xml").root().children("Flight").at(0)};
     Monk monk_{*renderer_, place_, host::Description(files(), "world/walk.xml").root().children("Round").at(0)};
+    IGeometryRigid& bell_ = place_.thing("bell");
+    const CMatrix bellPlace_ = placeOf(bell_);
+    Banner banner_{*renderer_, place_.scene(), hangBanner(), {.effect = u"BANNER", .width = 1.5f, .height = 2.4f}};
     host::WalkMap floor_ = readWalkMap();
     Walker walker_{floor_};
     bool isWalking_ = false;
@@ -51,6 +66,21 @@ host::WalkMap World::readWalkMap() {
     const auto file = host::owned(files().openReader(u"level/floor"));
     if (!file) throw std::runtime_error("There is no file level/floor");
     return host::WalkMap(*queryInterface<IReadStream>(file.get()));
+}
+
+// From the crossbar of its pole.
+CMatrix World::hangBanner() {
+    constexpr CMatrix crossbar = {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 5, -0.11f}}};
+    return multiplyAffineMatrix(crossbar, placeOf(place_.thing("bannerpole")));
+}
+
+// Around the beam that it hangs from.
+void World::swingBell(double seconds) {
+    constexpr double period = 2.4;  // in seconds
+    constexpr float widest = 0.7f;
+    const float angle = widest * static_cast<float>(std::sin(2 * std::numbers::pi * seconds / period));
+    const float sine = std::sin(angle), cosine = std::cos(angle);
+    bell_.setWorldMatrix(multiplyAffineMatrix({{{1, 0, 0}, {0, cosine, sine}, {0, -sine, cosine}, {}}}, bellPlace_));
 }
 
 // Any key or movement takes over from the flight.
@@ -83,6 +113,8 @@ void World::draw(double seconds, double frameTime) {
     if (renderer_->isDeviceLost() && !renderer_->tryRestoreDevice()) return;
     moveCamera(seconds);
     monk_.walk(seconds);
+    swingBell(seconds);
+    banner_.wave(static_cast<float>(seconds));
 
     renderer_->beginScene();
     view_->render({});

@@ -100,7 +100,7 @@ Texel banner(const CVector2& at) {
     const Split column = split(at.x * threads), row = split(at.y * threads);
     const float weave = std::sin(pi * ((column.whole + row.whole) % 2 ? column.rest : row.rest));
     const float clouds = layers(at, {4, 4}, 5, 451), fuzz = layers(at, {120, 120}, 2, 452);
-    const ColorRGB red = mix(ColorRGB{0.50f, 0.07f, 0.06f}, ColorRGB{0.37f, 0.05f, 0.05f}, saturate(0.5f + clouds));
+    const ColorRGB red = mix(ColorRGB{0.42f, 0.08f, 0.07f}, ColorRGB{0.31f, 0.06f, 0.055f}, saturate(0.5f + clouds));
     const ColorRGB gold = mix(ColorRGB{0.74f, 0.55f, 0.24f}, ColorRGB{0.58f, 0.42f, 0.18f}, saturate(0.5f + clouds));
 
     const CVector2 from = {at.x - 0.5f, (at.y - 0.5f) * 1.6f};  // the cloth is that much higher than wide
