@@ -130,9 +130,9 @@ struct IGeometryScenery : IGeometry {
     virtual ISimpleMesh* createSimpleMesh(uint32_t count, const uint32_t* materials, IGeneric* importData) = 0;
     virtual IGeomSampler* createSampler(IGeneric* importData) = 0;
 
-    // Baked light. `channel` is the lighting channel, 0 to 31, that the light belongs to; a bake replaces the light
-    // that was stored for it. Without densities all light is kept at the vertices. Each texel stands for `detail` x
-    // `detail` points of the surface.
+    // Baked light; see lighting.h. `channel` is the lighting channel, 0 to 31, that the light belongs to; a bake
+    // replaces the light that was stored for it. Without densities all light is kept at the vertices. Each texel stands
+    // for `detail` x `detail` points of the surface.
     virtual void resetLightmaps(IGeneric* importData) = 0;
     virtual bool storeBakedLighting(ILightmapBuilderScene* scene, ILightmapObject* object, uint32_t channel,
                                     const AtlasParams& atlas, uint32_t detail, IGeneric* importData,

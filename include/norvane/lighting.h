@@ -9,10 +9,20 @@
 //
 //     const ReleasePtr<ILightmapBuilder> builder(renderer->createLightmapBuilder());
 //     const ReleasePtr<ILightmapBuilderScene> bake(builder->createScene(0.5f, 0, &sink));
-//     ... add objects and lights ...
-//     bake->calculateGlobalLighting(group, {...}, false, &progress);
-//     for each geometry: geometry->storeBakedLighting(bake.get(), object, group, {...}, 1, importData, &progress,
-//     &sink);
+//     for each geometry:
+//         const ReleasePtr<ISimpleMesh> mesh(geometry->createSimpleMesh(0, nullptr, importData));
+//         objects[i] = bake->addObject(mesh->getVertexCount(), mesh->getVertices(), mesh->getFaceCount(),
+//                                      mesh->getFaces(), worldMatrix, geometry->createSampler(importData));
+//     bake->addDirectionalLight("sun", direction, {1, 0.9f, 0.8f}, 1, 0, group);
+//     bake->calculateGlobalLighting(group, {.photonsPerPower = 500000}, false, &progress);
+//     for each geometry:
+//         const std::vector<float> densities(mesh->getFaceCount(), 8);  // texels for a unit of the world
+//         geometry->storeBakedLighting(bake.get(), objects[i], group, {.density = densities.data()}, 1, importData,
+//                                      &progress, &sink);
+//
+// From `addObject` to the last bake the meshes stay as they are: who wants to reset lightmaps does it before. Prefabs
+// need coordinates for lightmaps (`setLightmapCoords`). Group 0 always shines, others while the scene has a static
+// light of theirs.
 //
 // All of it takes minutes, and works in the calling thread; the rays use all cores. The program needs the ray-tracing
 // library Tarvix.so beside itself.

@@ -11,6 +11,7 @@
 #include "geomath/fitboxes.h"
 #include "geometry/import/importmesh.h"
 #include "geometry/materialinstance.h"
+#include "geometry/sectorpages.h"
 #include "overlay/auxgeometrymanager.h"
 #include "scene/scene.h"
 #include "scene/visibilitysystem.h"
@@ -41,7 +42,7 @@ std::unique_ptr<LevelBound> buildBound(const PolygonMesh& mesh) {
 // The faces of a material that lie in one sector.
 class CGeometryLevel::Chunk final : public CMaterialInstance, private IRenderChunkNormal, private IRenderChunkSorted {
 public:
-    static constexpr uint32_t noPage = ~0u;
+    static constexpr uint32_t noPage = BakedLight::noLightmap;
 
     Chunk(CMatInfo& material, uint32_t sector, uint32_t range, const CObb3D& box);
     Chunk(CMatInfo& material, CChunkReader& reader);
@@ -53,6 +54,7 @@ public:
 
     // Lightmaps of the level: one for each set of coordinates that the material has.
     std::vector<uint32_t> pages;
+    uint32_t pageOf(uint32_t set) const { return set < pages.size() ? pages[set] : noPage; }
 
 private:
     FaceRange faces() const;
@@ -90,6 +92,9 @@ public:
             if (chunk->effect()) chunk->effect()->setLights(lights, isPerVertex() || geometry_.isPerVertexLighting());
     }
 
+    // A bake has changed the sets of coordinates of one channel. The lists of pages follow, in the order of the sets.
+    void assignPages(std::vector<LightmapCoords::UVSet>& sets, uint32_t channel, uint32_t firstFace,
+                     const BakedLight& baked);
     // Puts the faces in the order of their sectors.
     void divide(CGeomImportData::CMaterial& mesh, std::span<const uint32_t> faceSectors);
     void readChunks(CChunkReader& reader);
@@ -248,9 +253,7 @@ void* CGeometryLevel::query(uint32_t wanted) {
 }
 
 CLevelImportData& CGeometryLevel::requireImportData(IGeneric* importData) const {
-    auto* const data = static_cast<CLevelImportData*>(findImportData(importData));
-    if (!data) throw std::runtime_error("no import data of this geometry");
-    return *data;
+    return static_cast<CLevelImportData&>(CScenery::requireImportData(importData));
 }
 
 // In its scene
@@ -444,8 +447,8 @@ void CGeometryLevel::validate(engine::IValidator* validator, IUsageCollector* us
     materials_.validate(*validator, *usage, data ? data->source.get() : nullptr);
 }
 
-void CGeometryLevel::rebuildMaterial(uint32_t material, CGeomImportData::CMaterial& mesh) {
-    materials_[material].optimizeAndBuild(mesh);
+void CGeometryLevel::buildMaterial(uint32_t material, const CGeomImportData::CMaterial& mesh) {
+    materials_[material].build(mesh);
 }
 
 void CGeometryLevel::resetLightmaps(IGeneric* importData) {
@@ -460,8 +463,58 @@ std::vector<bool> CGeometryLevel::usedPages() const {
     for (const CMatInfo& material : materials_.all())
         for (const CMaterialLightmaps::Page& page : material.light().pages())
             for (const std::unique_ptr<Chunk>& chunk : material.chunks())
-                if (page.lightmap < chunk->pages.size()) addUsedSlot(used, chunk->pages[page.lightmap], page.input);
+                addUsedSlot(used, chunk->pageOf(page.lightmap), page.input);
     return used;
+}
+
+bool CGeometryLevel::keepsLightAtVertices(uint32_t material) const {
+    return materials_[material].isPerVertex();
+}
+
+std::vector<FacePage> CGeometryLevel::layOutPages(const CGeomImportData& source, const CFacePictures& pictures,
+                                                  std::span<const uint32_t> materials) {
+    const std::vector<uint32_t> offsets = source.getFaceOffsets();
+    std::map<uint32_t, SectorFaces> sectors;
+    for (const uint32_t material : materials) {
+        const MaterialMesh& mesh = source.materials[material]->mesh();
+        for (const std::unique_ptr<Chunk>& chunk : materials_[material].chunks()) {
+            SectorFaces& sector = sectors[chunk->sector()];
+            const auto [first, count] = materials_[material].ranges()[chunk->range()];
+            for (uint32_t face = first; face < first + count; ++face) {
+                for (const uint32_t vertex : mesh.faces[face])
+                    sector.mesh.addIndex(sector.mesh.addVertex(mesh.positionIds[vertex], mesh.positions[vertex]));
+                sector.faces.push_back(offsets[material] + face);
+            }
+        }
+    }
+    std::erase_if(sectors, [&](const auto& sector) { return !pictures.isAnyLit(sector.second.faces); });
+    return layOutSectors(pictures, std::move(sectors), *sectors_);
+}
+
+std::set<uint32_t> CGeometryLevel::assignLightmaps(const CSceneryImportData& data, uint32_t channel,
+                                                   const BakedLight& baked) {
+    const std::vector<uint32_t> offsets = data.source->getFaceOffsets();
+    std::set<uint32_t> used;
+    for (uint32_t i = 0; i < materials_.size(); ++i) {
+        materials_[i].assignPages(data.mesh(i).light.uvSets, channel, offsets[i], baked);
+        for (const std::unique_ptr<Chunk>& chunk : materials_[i].chunks())
+            used.insert(chunk->pages.begin(), chunk->pages.end());
+    }
+    return used;
+}
+
+void CGeometryLevel::CMatInfo::assignPages(std::vector<LightmapCoords::UVSet>& sets, uint32_t channel,
+                                           uint32_t firstFace, const BakedLight& baked) {
+    for (const std::unique_ptr<Chunk>& chunk : chunks_) {
+        std::vector<uint32_t> pages;
+        for (const LightmapCoords::UVSet& set : sets) {
+            const bool isNew = set.lightingId == channel && baked.lightmapOf.contains(set.type);
+            pages.push_back(isNew ? baked.lightmapOf.at(set.type)[firstFace + ranges()[chunk->range()].first]
+                                  : chunk->pageOf(set.lightmap));
+        }
+        chunk->pages = std::move(pages);
+    }
+    for (uint32_t i = 0; i < sets.size(); ++i) sets[i].lightmap = i;
 }
 
 void CGeometryLevel::CMatInfo::setEffect(IBase* effect, IGeneric* importData) {
@@ -575,8 +628,9 @@ void CGeometryLevel::Chunk::drawFaces(IMaterialRenderChunkView&, CViewRenderInfo
 
 CEffectRenderData::LightmapPage CGeometryLevel::Chunk::getLightmapPage(uint32_t channel, const LightInput& input) {
     const CMaterialLightmaps::Page* const page = material_.light().findPage(channel, input);
-    if (!page || page->lightmap >= pages.size() || pages[page->lightmap] == noPage) return {};
-    IDirect3DBaseTexture9* const texture = material_.level().findLightmap(pages[page->lightmap], input);
+    const uint32_t lightmap = page ? pageOf(page->lightmap) : noPage;
+    if (lightmap == noPage) return {};
+    IDirect3DBaseTexture9* const texture = material_.level().findLightmap(lightmap, input);
     return texture ? LightmapPage{texture, page->coords.get()} : LightmapPage();
 }
 

@@ -83,9 +83,15 @@ private:
     void leaveLevels();
 
     // CScenery
-    void rebuildMaterial(uint32_t material, CGeomImportData::CMaterial& mesh) override;
+    CMaterialListBase& materialList() override { return materials_; }
+    void buildMaterial(uint32_t material, const CGeomImportData::CMaterial& mesh) override;
     void setLights(const CReceiverLightSet& lights) override;
     std::vector<bool> usedPages() const override;
+    bool keepsLightAtVertices(uint32_t material) const override;
+    std::vector<FacePage> layOutPages(const CGeomImportData& source, const CFacePictures& pictures,
+                                      std::span<const uint32_t> materials) override;
+    std::set<uint32_t> assignLightmaps(const CSceneryImportData& data, uint32_t channel,
+                                       const BakedLight& baked) override;
 
     CMaterialList<CMatInfo> materials_;
     CAabb3D box_;

@@ -13,6 +13,29 @@
 
 namespace renderer {
 
+namespace {
+
+void requireLightmapCoords(const CGeometryPrefabRigid& prefab, const LightUsers& users) {
+    for (const auto& [type, materials] : users)
+        for (const uint32_t material : materials)
+            if (!(*prefab.source())[material].findCoordSet(type))
+                throw gen_exception(u"prefab \"" + prefab.name() + u"\" has no lightmap coordinates");
+}
+
+// Vertices are the prefab's: each lies in one chart, and so in one place for all its faces.
+void storeLight(LightmapCoords& light, const LightmapCoords& baked, const MaterialMesh& mesh) {
+    for (const LightmapCoords::ValueSet& set : baked.valueSets) light.store(set);
+    for (const LightmapCoords::UVSet& atCorners : baked.uvSets) {
+        LightmapCoords::UVSet set = {atCorners.lightingId, atCorners.type, atCorners.lightmap, {}};
+        set.coords.resize(mesh.vertexCount());
+        for (size_t corner = 0; corner < atCorners.coords.size(); ++corner)
+            set.coords[mesh.faces[corner / 3][corner % 3]] = atCorners.coords[corner];
+        light.store(std::move(set));
+    }
+}
+
+}  // namespace
+
 // One of the prefab's materials on this instance.
 class CGeometryRigid::Material final : public CLocalMaterialInstance, public IMaterialPV {
 public:
@@ -264,10 +287,55 @@ bool CGeometryRigid::exportLightmaps(const WChar* nativePrefix, IGeneric* import
     return data && data->pages->exportPages(nativePrefix);
 }
 
-bool CGeometryRigid::storeBakedLighting(ILightmapBuilderScene*, ILightmapObject*, uint32_t, const AtlasParams&,
-                                        uint32_t, IGeneric*, IProgressCallback*, IErrorSink* sink) {
-    reportError(sink, std::runtime_error("light baking is not available in this version"));
-    return false;
+bool CGeometryRigid::storeBakedLighting(ILightmapBuilderScene* scene, ILightmapObject* object, uint32_t channel,
+                                        const AtlasParams& atlas, uint32_t detail, IGeneric* importData,
+                                        IProgressCallback* progress, IErrorSink* sink) {
+    return orReport(sink, [&] {
+        CRigidImportData* const data = findImportData(importData);
+        if (!data) throw gen_exception("no import data of this geometry");
+        std::vector<bool> atVertices;
+        for (const std::unique_ptr<Material>& material : materials_) atVertices.push_back(material->isPerVertex());
+        if (atlas.density) requireLightmapCoords(*prefab_, prefab_->materials().collectLightmapTypes(atVertices));
+
+        // On copies, so that a bake which fails changes nothing.
+        CLightmapsSet lightmaps = *data->pages;
+        std::vector<LightmapCoords> light = data->light;
+        const BakedLight baked = bakeLight(
+            {*scene, *object, channel, atlas, detail, progress}, *data->source, prefab_->materials(), atVertices,
+            [&](const auto& pictures, const auto& chosen) { return layOutPage(pictures, chosen, atlas); }, lightmaps);
+        if (!baked.tooLarge.empty())
+            throw gen_exception(u"no page has room for the light on \"" + prefab_->name() + u"\"");
+        std::set<uint32_t> used;
+        for (size_t i = 0; i < light.size(); ++i) {
+            if (atlas.density) light[i].removePages(channel);
+            storeLight(light[i], baked.materials[i], data->source->materials[i]->mesh());
+            for (const LightmapCoords::UVSet& set : light[i].uvSets) used.insert(set.lightmap);
+        }
+        lightmaps.keepOnly(used);
+        *data->pages = std::move(lightmaps);
+        data->light = std::move(light);
+        resetLightmaps(importData);
+        return true;
+    });
+}
+
+// All on one page, with the charts that the prefab has.
+std::vector<FacePage> CGeometryRigid::layOutPage(const CFacePictures& pictures, std::span<const uint32_t> materials,
+                                                 const AtlasParams& atlas) const {
+    const CGeomImportDataRigid& source = *prefab_->source();
+    std::vector<uint32_t> faces = source.listFaces(materials);
+    if (!pictures.isAnyLit(faces)) return {};
+    Charts charts;
+    for (const uint32_t material : materials) {
+        const CGeomMaterialABTPrefab::CoordSet& set = *source[material].findCoordSet(pictures.type());
+        charts.chartOf.insert(charts.chartOf.end(), set.charts.begin(), set.charts.end());
+        for (const Face& face : source[material].mesh().faces)
+            for (const uint32_t vertex : face) charts.coords.push_back(set.coords[vertex]);
+    }
+    const std::vector<float> densities = pictures.getDensities(faces);
+    AtlasParams params = atlas;
+    params.density = densities.data();
+    return {{0, std::move(faces), packCharts(*source.createSimpleMesh(materials), charts, params)}};
 }
 
 IGeomSampler* CGeometryRigid::createSampler(IGeneric* importData) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "geometry/bakelight.h"
 #include "geometry/compositegeometry.h"
 #include "geometry/litobject.h"
 #include "geometry/materialinstance.h"
@@ -99,6 +100,8 @@ private:
     // The light of each material goes to the device. The result tells which pages of lightmaps it needs.
     std::vector<bool> bindLight(const std::vector<LightmapCoords>& light);
     void dropLight();
+    std::vector<FacePage> layOutPage(const CFacePictures& pictures, std::span<const uint32_t> materials,
+                                     const AtlasParams& atlas) const;
     void collectLeaves(const CObb3D& box, std::vector<LeafRange>& leaves) const;
     LeafRange allLeaves() const { return {0, static_cast<uint32_t>(prefab_->tree().leaves.size() - 1)}; }
 

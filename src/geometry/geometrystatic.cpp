@@ -23,6 +23,7 @@ public:
     using CSceneryMaterial::CSceneryMaterial;
 
     CMaterialInstance& instance() { return instance_; }
+    bool isPerVertex() const { return isPerVertex_; }
     void restorePerVertex(bool perVertex) { isPerVertex_ = perVertex; }
     void setLights(const CReceiverLightSet& lights) {
         if (instance_.effect()) instance_.effect()->setLights(lights, isPerVertex_ || geometry_.isPerVertexLighting());
@@ -158,15 +159,14 @@ CGeometryStatic::~CGeometryStatic() {
 
 bool CGeometryStatic::save(IWOStream* stream, IXmlWriterNode* description, IErrorSink* sink, IGeneric* importData) {
     return orReport(sink, [&] {
-        const CSceneryImportData* const data = findImportData(importData);
-        if (!data) throw std::runtime_error("no import data of this geometry");
+        const CSceneryImportData& data = requireImportData(importData);
         CMemoryWriteStream content;
         CChunkWriter writer(content);
         writer.beginChunk(0);
-        data->source->write(writer);
+        data.source->write(writer);
         for (const CMatInfo& material : materials_.all()) material.write(writer);
         tree_.write(writer);
-        data->pages->write(writer);
+        data.pages->write(writer);
         writer.endChunk();
         CSStreamWriter(*stream).writeBlock(content.bytes.data(), content.bytes.size());
         CSceneRenderList::write(*description);
@@ -194,8 +194,8 @@ void CGeometryStatic::buildTree(CGeomImportData& source) {
     }
 }
 
-void CGeometryStatic::rebuildMaterial(uint32_t material, CGeomImportData::CMaterial& mesh) {
-    materials_[material].optimizeAndBuild(mesh);
+void CGeometryStatic::buildMaterial(uint32_t material, const CGeomImportData::CMaterial& mesh) {
+    materials_[material].build(mesh);
 }
 
 bool CGeometryStatic::importStreams(uint32_t material, const IStreamImport::Source& streams, IGeneric* importData) {
@@ -273,6 +273,33 @@ std::vector<bool> CGeometryStatic::usedPages() const {
     for (const CMatInfo& material : materials_.all())
         for (const CMaterialLightmaps::Page& page : material.light().pages())
             addUsedSlot(used, page.lightmap, page.input);
+    return used;
+}
+
+bool CGeometryStatic::keepsLightAtVertices(uint32_t material) const {
+    return materials_[material].isPerVertex();
+}
+
+// One page for each atlas group.
+std::vector<FacePage> CGeometryStatic::layOutPages(const CGeomImportData& source, const CFacePictures& pictures,
+                                                   std::span<const uint32_t> materials) {
+    std::map<int32_t, std::vector<uint32_t>> groups;
+    for (const uint32_t material : materials)
+        groups[static_cast<const CGeomMaterialStatic&>(*source.materials[material]).atlasGroup].push_back(material);
+    std::vector<FacePage> pages;
+    for (const auto& [group, members] : groups) {
+        std::vector<uint32_t> faces = source.listFaces(members);
+        if (!pictures.isAnyLit(faces)) continue;
+        AtlasPage place = pictures.layOut(*source.createSimpleMesh(members), faces);
+        pages.push_back({group, std::move(faces), std::move(place)});
+    }
+    return pages;
+}
+
+std::set<uint32_t> CGeometryStatic::assignLightmaps(const CSceneryImportData& data, uint32_t, const BakedLight&) {
+    std::set<uint32_t> used;
+    for (uint32_t i = 0; i < materials_.size(); ++i)
+        for (const LightmapCoords::UVSet& set : data.mesh(i).light.uvSets) used.insert(set.lightmap);
     return used;
 }
 

@@ -50,10 +50,18 @@ private:
     void vanish();
     void stand();
 
-    // CScenery, CSimplePlaceableGeom, CMaterialTransparency, CSceneRenderList
-    void rebuildMaterial(uint32_t material, CGeomImportData::CMaterial& mesh) override;
+    // CScenery
+    CMaterialListBase& materialList() override { return materials_; }
+    void buildMaterial(uint32_t material, const CGeomImportData::CMaterial& mesh) override;
     void setLights(const CReceiverLightSet& lights) override;
     std::vector<bool> usedPages() const override;
+    bool keepsLightAtVertices(uint32_t material) const override;
+    std::vector<FacePage> layOutPages(const CGeomImportData& source, const CFacePictures& pictures,
+                                      std::span<const uint32_t> materials) override;
+    std::set<uint32_t> assignLightmaps(const CSceneryImportData& data, uint32_t channel,
+                                       const BakedLight& baked) override;
+
+    // CSimplePlaceableGeom, CMaterialTransparency, CSceneRenderList
     CGeomEntity* getEntity() override { return entity_.get(); }
     ReleasePtr<IBaseMesh> getPlacementSource(IGeneric* importData, CMatrix* world) override;
     CObb3D getBox() override { return transformAabbToObb(world_, tree_.box); }

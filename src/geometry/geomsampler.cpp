@@ -23,13 +23,14 @@ class CGeomSampler::Point final : public CEffectSampler::ICoordSource {
     }
 
 public:
-    Point(const Material& material, uint32_t face, float u, float v)
-        : material_(material), face_(material.mesh->mesh().faces[face]), weights_{u, v, 1 - u - v} {}
+    Point(const Material& material, const CGeomImportData::CMaterial& mesh, uint32_t face, float u, float v)
+        : material_(material), mesh_(mesh), face_(mesh.mesh().faces[face]), weights_{u, v, 1 - u - v} {}
 
     const Material& material() const { return material_; }
+    const CGeomImportData::CMaterial& mesh() const { return mesh_; }
 
     float weight() const {
-        const float factor = material_.mesh->textureFactor;
+        const float factor = mesh_.textureFactor;
         if (factor == 0) return 0;
         if (material_.hasTexture) {
             CVector2 uv;
@@ -42,11 +43,11 @@ public:
     }
 
     CVector3 faceNormal() const {
-        const std::vector<CVector3>& positions = material_.mesh->mesh().positions;
+        const std::vector<CVector3>& positions = mesh_.mesh().positions;
         const CVector3& origin = positions[face_[0]];
         return normalizeVector3(cross(positions[face_[1]] - origin, positions[face_[2]] - origin));
     }
-    std::span<const CVector3> normals() const { return material_.mesh->findValues<CVector3>(normalStream); }
+    std::span<const CVector3> normals() const { return mesh_.findValues<CVector3>(normalStream); }
     CVector3 cornerNormal(int corner) const { return normals().empty() ? faceNormal() : normals()[face_[corner]]; }
     CVector3 normal() const {
         return normals().empty() ? faceNormal()
@@ -55,25 +56,26 @@ public:
 
     // `direction` takes the normal and the rest of a vertex. Without such a stream the normal takes its place.
     CVector3 alongSurface(uint32_t stream, auto&& direction) const {
-        const auto bumps = material_.mesh->findValues<BumpVertex>(CStreamDescriptor::firstBump + stream);
+        const auto bumps = mesh_.findValues<BumpVertex>(CStreamDescriptor::firstBump + stream);
         if (normals().empty() || bumps.empty()) return normal();
         return normalizeVector3(blend([&](uint32_t vertex) { return direction(normals()[vertex], bumps[vertex]); }));
     }
 
     // CEffectSampler::ICoordSource
     bool getUV(uint32_t set, CVector2* uv) const override {
-        const auto values = material_.mesh->findValues<CVector2>(CStreamDescriptor::firstUV + set);
+        const auto values = mesh_.findValues<CVector2>(CStreamDescriptor::firstUV + set);
         if (!values.empty()) *uv = blend([&](uint32_t vertex) { return values[vertex]; });
         return !values.empty();
     }
     bool getColor(uint32_t set, ColorRGB* color) const override {
-        const auto values = material_.mesh->findValues<D3DCOLOR>(CStreamDescriptor::firstColor + set);
+        const auto values = mesh_.findValues<D3DCOLOR>(CStreamDescriptor::firstColor + set);
         if (!values.empty()) *color = blend([&](uint32_t vertex) { return colorOf(values[vertex]); });
         return !values.empty();
     }
 
 private:
     const Material& material_;
+    const CGeomImportData::CMaterial& mesh_;
     const Face& face_;
     float weights_[3];
 };
@@ -83,8 +85,7 @@ CGeomSampler::CGeomSampler(std::shared_ptr<const CGeomImportData> source, IMater
     : source_(std::move(source)), faceOffsets_(source_->getFaceOffsets()) {
     for (uint32_t i = 0; i < source_->materials.size(); ++i) {
         Material& material = materials_.emplace_back();
-        material.mesh = source_->materials[i].get();
-        material.hasTexture = material.mesh->getTexture(textures, material.texture);
+        material.hasTexture = source_->materials[i]->getTexture(textures, material.texture);
         const auto& values = static_cast<const CEffectParameters&>(*materials.getMaterial(i)->getParameters());
         if (CEffectImpl* const effect = values.getEffect()) material.effect = effect->createSampler(values);
     }
@@ -93,15 +94,16 @@ CGeomSampler::CGeomSampler(std::shared_ptr<const CGeomImportData> source, IMater
 std::optional<CGeomSampler::Point> CGeomSampler::find(uint32_t face, float u, float v) const {
     if (face >= faceOffsets_.back()) return {};
     const size_t material = std::ranges::upper_bound(faceOffsets_, face) - faceOffsets_.begin() - 1;
-    return std::optional<Point>(std::in_place, materials_[material], face - faceOffsets_[material], u, v);
+    return std::optional<Point>(std::in_place, materials_[material], *source_->materials[material],
+                                face - faceOffsets_[material], u, v);
 }
 
 bool CGeomSampler::isVarying(uint32_t face) {
     const std::optional<Point> point = find(face, 0, 0);
     if (!point) return false;
     const Material& material = point->material();
-    if (material.mesh->textureFactor < 1) return true;
-    if (material.hasTexture) return !material.texture || material.mesh->findElement(CStreamDescriptor::firstUV);
+    if (point->mesh().textureFactor < 1) return true;
+    if (material.hasTexture) return !material.texture || point->mesh().findElement(CStreamDescriptor::firstUV);
     return material.effect && material.effect->isVarying();
 }
 

@@ -10,7 +10,8 @@ namespace renderer {
 // point looks. Faces are counted over all materials; one that does not exist is black and holds back nothing.
 class CGeomSampler final : public IGeomSampler {
 public:
-    // The materials are those of the geometry that has the mesh. Both stay as they are while the sampler is asked.
+    // The materials are those of the geometry that has the mesh. Both stay as they are while the sampler is asked,
+    // but for the light that is stored with the mesh.
     CGeomSampler(std::shared_ptr<const CGeomImportData> source, IMaterialList& materials, CTextureLibrary& textures);
 
     // IGeomSampler
@@ -26,7 +27,6 @@ public:
 
 private:
     struct Material {
-        const CGeomImportData::CMaterial* mesh;
         bool hasTexture;                              // its alpha is the weight
         std::shared_ptr<const CTextureData> texture;  // null for one that is not there
         std::unique_ptr<CEffectSampler> effect;       // says it otherwise; null without an effect

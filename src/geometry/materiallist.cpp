@@ -14,6 +14,15 @@ uint32_t CMaterialListBase::getProjectionUses(uint32_t entry) const {
     return uses;
 }
 
+LightUsers CMaterialListBase::collectLightmapTypes(const std::vector<bool>& leftOut) const {
+    LightUsers users;
+    for (uint32_t i = 0; i < size(); ++i) {
+        if (!base(i).effect() || (!leftOut.empty() && leftOut[i])) continue;
+        for (const LightmapType& type : base(i).effect()->getLightInputKeys()) users[type].push_back(i);
+    }
+    return users;
+}
+
 void CMaterialListBase::validate(engine::IValidator& validator, IUsageCollector& usage,
                                  const IImportData* importData) const {
     for (uint32_t i = 0; i < size(); ++i) {

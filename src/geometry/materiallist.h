@@ -1,10 +1,15 @@
 #pragma once
 
 #include "geometry/materialbase.h"
+#include "lighting/lightmaptype.h"
 
+#include <map>
 #include <ranges>
 
 namespace renderer {
+
+// The materials whose effects show baked light, for each type of it.
+using LightUsers = std::map<LightmapType, std::vector<uint32_t>>;
 
 // The materials of a geometry, as far as it does not matter of which kind they are.
 class CMaterialListBase {
@@ -24,6 +29,7 @@ public:
     CMaterialBase& base(uint32_t index) const { return *materials_[index]; }
     // What the effects show of an entry of the geometry's scene-render list: joined bits 1, 2 and 4.
     uint32_t getProjectionUses(uint32_t entry) const;
+    LightUsers collectLightmapTypes(const std::vector<bool>& leftOut = {}) const;  // without the marked materials
 
     // Import data may be null.
     void validate(engine::IValidator& validator, IUsageCollector& usage, const IImportData* importData) const;

@@ -90,16 +90,19 @@ void createFaces(Core& core, MeshBuffers& buffers, const MaterialMesh& mesh, CEf
 
 }  // namespace
 
+void requireVertexCount(const std::string& material, const CGeomImportData::CMaterial& source) {
+    constexpr uint32_t most = CGeomImportData::CMaterial::maxVertexCount;
+    if (source.mesh().vertexCount() <= most) return;
+    throw gen_exception("material \"" + material + "\" has " + std::to_string(source.mesh().vertexCount()) +
+                        " vertices, and can have " + std::to_string(most));
+}
+
 MeshBuffers buildMaterialInfoBuffers(Core& core, const std::string& material, const CGeomImportData::CMaterial& source,
                                      const CEffectImpl* effect) {
     constexpr CEffectImpl::RenderKinds ofInvalidEffect = {.indexBuffer = true, .systemCopy = false};
     constexpr uint64_t invalidEffect = 0;
+    requireVertexCount(material, source);
     const MaterialMesh& mesh = source.mesh();
-    if (mesh.vertexCount() > CGeomImportData::CMaterial::maxVertexCount) {
-        throw gen_exception("material \"" + material + "\" has " + std::to_string(mesh.vertexCount()) +
-                            " vertices, and can have " + std::to_string(CGeomImportData::CMaterial::maxVertexCount));
-    }
-
     MeshBuffers buffers;
     const CEffectImpl::RenderKinds wanted = effect ? effect->getRenderKinds() : ofInvalidEffect;
     if (!wanted.indexBuffer && !wanted.systemCopy) return buffers;

@@ -27,8 +27,11 @@ struct MeshBuffers {
     void drawSorted(IDirect3DDevice9& device, CViewRenderInfo& view, uint32_t firstIndex, uint32_t triangleCount) const;
 };
 
+// Throws for a mesh with more vertices than the device can number; `material` is its name, here and below.
+void requireVertexCount(const std::string& material, const CGeomImportData::CMaterial& source);
+
 // Null stands for an effect that the library does not have. Throws for a mesh with too many vertices, or when the
-// device refuses a buffer; `material` is its name, for messages.
+// device refuses a buffer.
 MeshBuffers buildMaterialInfoBuffers(Core& core, const std::string& material, const CGeomImportData::CMaterial& source,
                                      const CEffectImpl* effect);
 

@@ -13,8 +13,6 @@
 #include "scene/scenes.h"
 #include "textures/textures.h"
 
-#include <set>
-
 namespace renderer {
 
 namespace {
@@ -83,7 +81,8 @@ CGeometryPrefabRigid::CGeometryPrefabRigid(Scenes& scenes, CPrefabManager& manag
     lightmapStretch_ = reader.readValue<float>();
     hasLightmapCoords_ = reader.readBool();
     lightingBox_ = reader.readValue<CAabb3D>();
-    for (uint32_t i = 0; hasLightmapCoords_ && i < source_->materials.size(); ++i) (*source_)[i].readCoordSets(reader);
+    for (uint32_t i = 0; hasLightmapCoords_ && i < source_->materials.size(); ++i)
+        (*source_)[i].readCoordSets(reader, source_->getFaceOffsets().back());
     reader.closeChunk();
 
     for (uint32_t i = 0; i < source_->materials.size(); ++i) {
@@ -192,15 +191,12 @@ void CGeometryPrefabRigid::generateLightmapCoords(float stretch, IGeneric* impor
 }
 
 void CGeometryPrefabRigid::addLightmapCoords(CGeomImportDataRigid& source, float stretch) {
-    // Materials whose light is of one type share its charts.
-    std::map<LightmapType, std::vector<uint32_t>> users;
-    for (uint32_t i = 0; i < source.materials.size(); ++i) {
-        source.materials[i]->clearBakedLight();
-        source.materials[i]->splitVertices();
-        if (const CEffectImpl* const effect = materials_[i].effect())
-            for (const LightmapType& type : effect->getLightInputKeys()) users[type].push_back(i);
+    for (const auto& material : source.materials) {
+        material->clearBakedLight();
+        material->splitVertices();
     }
-    for (const auto& [type, materials] : users) {
+    // Materials whose light is of one type share its charts.
+    for (const auto& [type, materials] : materials_.collectLightmapTypes()) {
         const std::unique_ptr<CSimpleMesh> mesh = source.createSimpleMesh(materials);
         const Charts charts = partitionCharts(*scenes_.core().device(), *mesh, stretch, {}, {});
         auto chart = charts.chartOf.begin();
@@ -215,8 +211,7 @@ void CGeometryPrefabRigid::addLightmapCoords(CGeomImportDataRigid& source, float
     }
     for (uint32_t i = 0; i < source.materials.size(); ++i) {
         source.materials[i]->weldVertices();
-        if (source.materials[i]->mesh().vertexCount() > CGeomImportData::CMaterial::maxVertexCount)
-            throw std::runtime_error("too many vertices in material \"" + materials_[i].name() + "\"");
+        requireVertexCount(materials_[i].name(), *source.materials[i]);
     }
 }
 

@@ -7,16 +7,17 @@
 
 namespace renderer {
 
-namespace {
-
-constexpr const char* noBakes = "baking light on a geometry is not available in this version";
-
-}  // namespace
-
 template <typename Interface>
 CSceneryImportData* CScenery<Interface>::findImportData(IGeneric* importData) const {
     auto* const data = queryInterface<CSceneryImportData>(importData);
     return data && data->source == source_.lock() ? data : nullptr;
+}
+
+template <typename Interface>
+CSceneryImportData& CScenery<Interface>::requireImportData(IGeneric* importData) const {
+    CSceneryImportData* const data = findImportData(importData);
+    if (!data) throw std::runtime_error("no import data of this geometry");
+    return *data;
 }
 
 template <typename Interface>
@@ -66,8 +67,10 @@ void CScenery<Interface>::rebuildBuffers(IGeneric* importData) {
     const CSceneryImportData* const data = findImportData(importData);
     if (!data) return;
     for (uint32_t i = 0; i < data->source->materials.size(); ++i) {
-        data->source->materials[i]->weldVertices();
-        rebuildMaterial(i, *data->source->materials[i]);
+        CGeomImportData::CMaterial& mesh = *data->source->materials[i];
+        mesh.weldVertices();
+        mesh.optimizeFaceRanges(static_cast<CStdMaterialInfo&>(materialList().base(i)).ranges());
+        buildMaterial(i, mesh);
     }
     updateLightmaps(*data->pages);
 }
@@ -113,11 +116,51 @@ IGeomSampler* CScenery<Interface>::createSampler(IGeneric* importData) {
     return new CGeomSampler(data->source, *this->getMaterials(), scenes_.effects().textures().library());
 }
 
+namespace {
+
+std::string describeTooLarge(std::string_view kind, const std::set<int32_t>& groups) {
+    std::string text;
+    for (const int32_t group : groups) text.append(text.empty() ? kind : ", ").append(std::to_string(group));
+    return text;
+}
+
+}  // namespace
+
 template <typename Interface>
-bool CScenery<Interface>::storeBakedLighting(ILightmapBuilderScene*, ILightmapObject*, uint32_t, const AtlasParams&,
-                                             uint32_t, IGeneric*, IProgressCallback*, IErrorSink* sink) {
-    reportError(sink, std::runtime_error(noBakes));
-    return false;
+bool CScenery<Interface>::storeBakedLighting(ILightmapBuilderScene* scene, ILightmapObject* object, uint32_t channel,
+                                             const AtlasParams& atlas, uint32_t detail, IGeneric* importData,
+                                             IProgressCallback* progress, IErrorSink* sink) {
+    return orReport(sink, [&] {
+        CSceneryImportData& data = requireImportData(importData);
+        CMaterialListBase& materials = materialList();
+        std::vector<bool> atVertices;
+        for (uint32_t i = 0; i < materials.size(); ++i) atVertices.push_back(keepsLightAtVertices(i));
+
+        // On copies, so that a bake which fails changes nothing.
+        CLightmapsSet lightmaps = *data.pages;
+        const BakedLight baked = bakeLight(
+            {*scene, *object, channel, atlas, detail, progress}, *data.source, materials, atVertices,
+            [&](const auto& pictures, const auto& chosen) { return layOutPages(*data.source, pictures, chosen); },
+            lightmaps);
+        std::vector<std::unique_ptr<CGeomImportData::CMaterial>> meshes;
+        for (uint32_t i = 0; i < materials.size(); ++i) {
+            auto& mesh = static_cast<CGeomMaterialLMap&>(*meshes.emplace_back(data.mesh(i).clone()));
+            if (atlas.density) mesh.light.removePages(channel);
+            mesh.storeLight(baked.materials[i]);
+            requireVertexCount(materials.base(i).name(), mesh);
+        }
+
+        // The faces keep their order: other channels may follow from the same bake scene.
+        data.source->materials = std::move(meshes);
+        lightmaps.keepOnly(assignLightmaps(data, channel, baked));
+        *data.pages = std::move(lightmaps);
+        for (uint32_t i = 0; i < materials.size(); ++i) buildMaterial(i, data.mesh(i));
+        updateLightmaps(*data.pages);
+        constexpr bool isLevel = std::is_same_v<Interface, IGeometryLevel>;
+        if (!baked.tooLarge.empty())
+            throw gen_exception(describeTooLarge(isLevel ? "sectors: " : "groups: ", baked.tooLarge));
+        return true;
+    });
 }
 
 template class CScenery<IGeometryStatic>;

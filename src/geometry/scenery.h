@@ -2,6 +2,7 @@
 
 #include "core/core.h"
 #include "effects/effects.h"
+#include "geometry/bakelight.h"
 #include "geometry/import/importmaterials.h"
 #include "geometry/materiallightmaps.h"
 #include "geometry/receiverlights.h"
@@ -22,6 +23,10 @@ struct CSceneryImportData : IGeneric {
         : source(std::move(source)), pages(std::move(pages)) {}
 
     void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
+
+    CGeomMaterialLMap& mesh(uint32_t material) const {
+        return static_cast<CGeomMaterialLMap&>(*source->materials[material]);
+    }
 
     const std::shared_ptr<CGeomImportData> source;
     const std::unique_ptr<CLightmapsSet> pages;
@@ -68,11 +73,20 @@ protected:
     CScenery(Scenes& scenes, uint32_t identifier, const WChar* name)
         : CGeometryBase<Interface>(identifier), scenes_(scenes), name_(name) {}
 
-    // Its mesh has been welded.
-    virtual void rebuildMaterial(uint32_t material, CGeomImportData::CMaterial& mesh) = 0;
+    virtual CMaterialListBase& materialList() = 0;
+    virtual void buildMaterial(uint32_t material, const CGeomImportData::CMaterial& mesh) = 0;  // its buffers
     virtual void setLights(const CReceiverLightSet& lights) = 0;
     virtual std::vector<bool> usedPages() const = 0;
 
+    // For bakes
+    virtual bool keepsLightAtVertices(uint32_t material) const = 0;
+    virtual std::vector<FacePage> layOutPages(const CGeomImportData& source, const CFacePictures& pictures,
+                                              std::span<const uint32_t> materials) = 0;
+    // Finds the lightmaps that belong to its materials, with those that have just come to one channel.
+    virtual std::set<uint32_t> assignLightmaps(const CSceneryImportData& data, uint32_t channel,
+                                               const BakedLight& baked) = 0;
+
+    CSceneryImportData& requireImportData(IGeneric* importData) const;
     void updateLightmaps(const CLightmapsSet& pages);  // after changes of what the effects read of them
 
     CRay3D toLocal(const CRay3D& ray) const;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/errors.h"
 #include "norvane/lighting.h"
 
 #include <d3d9.h>
@@ -36,7 +37,11 @@ struct AtlasPage {
     std::vector<CVector2> coords;    // three for each face, in texels
 };
 
-// Throws "atlas is too big" for a chart that no page could hold.
+struct AtlasSizeError : gen_exception {
+    AtlasSizeError() : gen_exception("atlas is too big") {}
+};
+
+// Throws AtlasSizeError for a chart that no page could hold.
 AtlasPage packCharts(IBaseMesh& mesh, const Charts& charts, const AtlasParams& params);
 
 }  // namespace renderer

@@ -137,15 +137,14 @@ private:
     }
 };
 
-CLightmapsSet::CLightmapsSet(Textures& textures) : textures_(textures) {}
-CLightmapsSet::~CLightmapsSet() = default;
+CLightmapsSet::CLightmapsSet(Textures& textures) : textures_(&textures) {}
 
-CLightmapsSet::CLightmapsSet(Textures& textures, CChunkReader& reader) : textures_(textures) {
+CLightmapsSet::CLightmapsSet(Textures& textures, CChunkReader& reader) : textures_(&textures) {
     for (uint32_t left = openSet(reader); left > 0; --left) {
-        std::unique_ptr<LightmapPage>& page = pages_.emplace_back();
+        std::shared_ptr<const LightmapPage>& page = pages_.emplace_back();
         if (!reader.readBool()) continue;
         reader.openChunk();
-        page = std::make_unique<LightmapPage>(reader);
+        page = std::make_shared<LightmapPage>(reader);
         reader.closeChunk();
     }
     reader.closeChunk();
@@ -194,24 +193,32 @@ uint32_t CLightmapsSet::getMemorySize() const {
     return size;
 }
 
+void CLightmapsSet::keepOnly(const std::set<uint32_t>& lightmaps) {
+    for (uint32_t slot = 0; slot < pages_.size(); ++slot)
+        if (!lightmaps.contains(slot / 2)) pages_[slot].reset();
+}
+
 uint32_t CLightmapsSet::addLightmap(const LightmapLevels& levels, const LightmapType& type) {
-    std::unique_ptr<LightmapPage> first, second;
+    std::shared_ptr<const LightmapPage> first, second;
     if (type.isDirection()) {
-        first = std::make_unique<LightmapPage>(levels, false, [](const ColorRGB& texel) { return toARGB(texel); });
+        first = std::make_shared<LightmapPage>(levels, false, [](const ColorRGB& texel) { return toARGB(texel); });
     } else {
-        first = std::make_unique<LightmapPage>(
+        first = std::make_shared<LightmapPage>(
             levels, true, [&](const ColorRGB& texel) { return packSharedExponentColor(texel, type.isSigned()); });
-        second = std::make_unique<LightmapPage>(levels, false, [&](const ColorRGB& texel) {
+        second = std::make_shared<LightmapPage>(levels, false, [&](const ColorRGB& texel) {
             return convertLightmapTexel({texel.r, texel.g, texel.b}, type);
         });
     }
-    pages_.push_back(std::move(first));
-    pages_.push_back(std::move(second));
-    return getLightmapCount() - 1;
+    uint32_t lightmap = 0;
+    while (hasPage(lightmap * 2)) ++lightmap;
+    if (lightmap == getLightmapCount()) pages_.resize(pages_.size() + 2);
+    pages_[lightmap * 2] = std::move(first);
+    pages_[lightmap * 2 + 1] = std::move(second);
+    return lightmap;
 }
 
 TexturePtr CLightmapsSet::createPageTexture(uint32_t slot) const {
-    return pages_[slot]->createTexture(textures_.manager());
+    return pages_[slot]->createTexture(textures_->manager());
 }
 
 bool CLightmapsSet::exportPages(std::u16string_view prefix) const {
@@ -219,7 +226,7 @@ bool CLightmapsSet::exportPages(std::u16string_view prefix) const {
     for (size_t slot = 0; slot < pages_.size(); ++slot) {
         if (!pages_[slot]) continue;
         const WText path = WText(prefix) + u"#" + utf8ToWide(std::to_string(slot)) + u".dds";
-        complete &= orNull([&] { return pages_[slot]->save(textures_.manager().core(), path); });
+        complete &= orNull([&] { return pages_[slot]->save(textures_->manager().core(), path); });
         any = true;
     }
     return any && complete;

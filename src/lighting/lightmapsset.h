@@ -3,7 +3,7 @@
 #include "lighting/lightmaptype.h"
 #include "textures/texturebase.h"
 
-#include <optional>
+#include <set>
 #include <vector>
 
 class CChunkReader;
@@ -14,7 +14,7 @@ namespace renderer {
 class Textures;
 
 // The lightmaps of one geometry, compressed. A colour has two pages: one with an exponent, for HDR, and one without. A
-// direction has one.
+// direction has one. Copies share their pages and cost next to nothing.
 class CLightmapsSet {
 public:
     // Which pages are read straight into textures: two for each lightmap.
@@ -22,14 +22,16 @@ public:
 
     explicit CLightmapsSet(Textures& textures);
     CLightmapsSet(Textures& textures, CChunkReader& reader);
-    ~CLightmapsSet();
 
     void clear();
+    // All others become empty. Nobody's number changes.
+    void keepOnly(const std::set<uint32_t>& lightmaps);
     uint32_t getLightmapCount() const { return static_cast<uint32_t>(pages_.size() / 2); }
     bool hasPage(uint32_t slot) const { return slot < pages_.size() && pages_[slot]; }
     uint32_t getMemorySize() const;  // of the textures, estimated
 
-    // The number of the new lightmap. Its texels are those of `rasterizeLightmapPage`.
+    // The number of the new lightmap, which takes the first empty place. Its texels are those of
+    // `rasterizeLightmapPage`.
     uint32_t addLightmap(const LightmapLevels& levels, const LightmapType& type);
     // Pages 2 * n and 2 * n + 1 belong to lightmap n; the second is the one without an exponent.
     TexturePtr createPageTexture(uint32_t slot) const;
@@ -43,8 +45,8 @@ public:
 private:
     struct LightmapPage;
 
-    Textures& textures_;
-    std::vector<std::unique_ptr<LightmapPage>> pages_;
+    Textures* textures_;
+    std::vector<std::shared_ptr<const LightmapPage>> pages_;
 };
 
 }  // namespace renderer

@@ -81,7 +81,7 @@ ChartRaster rasterizeChart(std::span<const CVector2> points, uint32_t border) {
     }
     const float gutter = 2 * static_cast<float>(border);
     const CVector2 size = {std::ceil(high.x - low.x) + gutter, std::ceil(high.y - low.y) + gutter};
-    if (!(size.x <= largestChart && size.y <= largestChart)) throw gen_exception("atlas is too big");
+    if (!(size.x <= largestChart && size.y <= largestChart)) throw AtlasSizeError();
 
     ChartRaster raster;
     raster.offset = -low;

@@ -1,5 +1,6 @@
 #include "geometry/geometrylevel.h"
 
+#include "bakekit.h"
 #include "damage.h"
 #include "foundation/errors.h"
 #include "foundation/streams.h"
@@ -126,10 +127,8 @@ struct LevelKit : SceneKit {
     // The rooms that are drawn.
     std::string seen() {
         const Picture picture = render();
-        std::string names;
-        if (colorAt(picture, 20, 24) == 0xFFFFFFFF) names += "near ";
-        if (colorAt(picture, 45, 24) == 0xFFFFFFFF) names += "far ";
-        return names;
+        const auto isWhite = [&](int x) { return (colorAt(picture, x, 24) & 0xFF) > 0xF8; };  // pages are compressed
+        return std::string(isWhite(20) ? "near " : "") + (isWhite(45) ? "far " : "");
     }
 
     ReleasePtr<IGeometryLevel> level;
@@ -163,6 +162,35 @@ TEST(LevelGeometry, DrawsSectorsThatAreSeen) {
     const std::string saved = kit.save();
     kit.load(saved);
     EXPECT_EQ(kit.seen(), "");
+    kit.scene->addGeometry(kit.level.get(), IScene::normal);
+    EXPECT_EQ(kit.seen(), "near ");
+    EXPECT_EQ(kit.save(), saved);
+}
+
+// Rooms that one can look through share a page.
+TEST(LevelGeometry, PutsBakedLightOnAPageForEachPartOfIt) {
+    LevelKit kit;
+    kit.scene->setAmbientColor({});
+    kit.scene->addGeometry(kit.level.get(), IScene::normal);
+    const auto& data = *queryInterface<CSceneryImportData>(kit.importData.get());
+    ASSERT_TRUE(kit.importPortals(portal)) << kit.sink.lastText();
+    EXPECT_EQ(kit.seen(), "");
+
+    BakeKit bake(kit);
+    ILightmapObject& object = bake.add(*kit.level, kit.importData.get());
+    for (const uint32_t channel : {0u, 3u}) bake.addSun(channel);
+    for (const uint32_t channel : {3u, 0u, 3u})
+        ASSERT_TRUE(bake.store(*kit.level, object, kit.importData.get(), 4, channel)) << bake.sink.lastText();
+    EXPECT_EQ(kit.seen(), "near far ");
+    EXPECT_EQ(data.pages->getLightmapCount(), 6u) << "a former page makes room for the next";
+
+    bake.addShade({-50, 0, 3.2f});
+    ASSERT_TRUE(bake.store(*kit.level, object, kit.importData.get(), 4)) << bake.sink.lastText();
+    EXPECT_EQ(kit.seen(), "near ");
+
+    const std::string saved = kit.save();
+    kit.load(saved);
+    kit.level->setAllVisible(true);
     kit.scene->addGeometry(kit.level.get(), IScene::normal);
     EXPECT_EQ(kit.seen(), "near ");
     EXPECT_EQ(kit.save(), saved);

@@ -1,3 +1,4 @@
+#include "bakekit.h"
 #include "foundation/xmlparser.h"
 #include "host/xmlwriter.h"
 #include "prefabkit.h"
@@ -124,6 +125,36 @@ TEST(RigidPicture, ShowsTheLightThatWasBakedOnIt) {
     crate->resetLightmaps(importData.get());
     EXPECT_TRUE(matches(kit.render(), dark));
     EXPECT_EQ(crate->getMemorySize(importData.get()), 0u);
+}
+
+TEST(RigidPicture, HasTheLightOfItsPlace) {
+    CrateKit kit;
+    kit.scene->setAmbientColor({});
+    ReleasePtr<IGeneric> importData[2];
+    const ReleasePtr<IGeometryRigid> crates[] = {kit.create({-2, 0, 10}, nullptr, &importData[0]),
+                                                 kit.create({2, 0, 10}, nullptr, &importData[1])};
+    for (const ReleasePtr<IGeometryRigid>& crate : crates) kit.scene->addGeometry(crate.get(), IScene::normal);
+    const auto bakeAll = [&] {
+        BakeKit bake(kit);
+        bake.addSun();
+        bake.addShade({52.03f, 0, 5});
+        bool isComplete = true;
+        for (const int i : {0, 1})
+            isComplete &= bake.store(*crates[i], bake.add(*crates[i], importData[i].get()), importData[i].get(), 16);
+        kit.sink = bake.sink;
+        return isComplete;
+    };
+    EXPECT_FALSE(bakeAll());
+    EXPECT_EQ(kit.sink.lastText(), "prefab \"crate\" has no lightmap coordinates");
+
+    crates[0]->getPrefab()->setLightmapCoords(true, importData[0].get());
+    EXPECT_TRUE(bakeAll()) << kit.sink.lastText();
+    const Picture lit = kit.render();
+    const auto brightness = [&](int x) { return (colorAt(lit, x, 24) >> 16 & 0xFF) + (colorAt(lit, x, 24) & 0xFF); };
+    for (const int x : {20, 26, 38}) EXPECT_GT(brightness(x), 250u) << x;
+    EXPECT_LT(brightness(43), 60u) << "half of the right one lies in the shade";
+    EXPECT_TRUE(bakeAll());
+    EXPECT_TRUE(matches(kit.render(), lit));
 }
 
 TEST(RigidPicture, MovesWithItsComposite) {

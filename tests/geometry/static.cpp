@@ -1,5 +1,6 @@
 #include "geometry/geometrystatic.h"
 
+#include "bakekit.h"
 #include "damage.h"
 #include "foundation/errors.h"
 #include "foundation/streams.h"
@@ -111,6 +112,68 @@ TEST(StaticGeometry, ShowsItsLightmap) {
 
     scenery.object->resetLightmaps(scenery.importData.get());
     EXPECT_EQ(colorAt(look(*scenery.object), 46, 24), 0xFF000000);
+}
+
+// Something stands in front of one half, then of the other.
+TEST(StaticGeometry, ShowsTheLightOfTheLastBake) {
+    SceneKit kit;
+    kit.addTexture(kit.flatImage(white));
+    const Scenery scenery(kit.geometry, wall);
+    scenery.object->setWorldMatrix({{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {-0.5f, -0.5f, 1.2f}}});
+    kit.scene->addGeometry(scenery.object.get(), IScene::normal);
+    BakeKit bake(kit);
+    ILightmapObject& object = bake.add(*scenery.object, scenery.importData.get());
+    bake.addSun();
+    const auto look = [&] {
+        const Picture picture = kit.render();
+        const auto isWhite = [&](int x) { return (colorAt(picture, x, 24) & 0xFF) > 0xF8; };  // pages are compressed
+        return std::pair(isWhite(18), isWhite(46));
+    };
+    std::set<uint32_t> sizes;
+    for (const float side : {-50.0f, 50.0f, -50.0f}) {
+        ILightmapObject& shade = bake.addShade({side, 0, 0.5f});
+        ASSERT_TRUE(bake.store(*scenery.object, object, scenery.importData.get(), 30)) << bake.sink.lastText();
+        bake.scene->removeObject(&shade);
+        EXPECT_EQ(look(), std::pair(side > 0, side < 0));
+        sizes.insert(scenery.object->getMemorySize(scenery.importData.get()));
+    }
+    EXPECT_EQ(sizes.size(), 1u) << "the former light is gone";
+
+    ASSERT_TRUE(bake.store(*scenery.object, object, scenery.importData.get(), 0)) << bake.sink.lastText();
+    EXPECT_EQ(look(), std::pair(false, true)) << "vertices have light of their own";
+    scenery.object->setPerVertexLighting(true);
+    EXPECT_EQ(look(), std::pair(true, true));
+}
+
+TEST(StaticGeometry, SaysWhichLightFitsOnNoPage) {
+    SceneKit kit(SceneKit::recording);
+    const Scenery scenery(kit.geometry, describeField(3, 3));
+    BakeKit bake(kit);
+    ILightmapObject& object = bake.add(*scenery.object, scenery.importData.get());
+    bake.scene->addDirectionalLight("sun", {0, -1, 0}, {1, 1, 1}, 1, 0, 4);
+    for (const uint32_t material : {0u, 1u, 2u})
+        queryInterface<IMaterialLGroup>(&scenery.material(material))
+            ->setAtlasGroup(material == 0 ? 7 : 2, scenery.importData.get());
+    EXPECT_TRUE(bake.store(*scenery.object, object, scenery.importData.get(), 4, 4)) << bake.sink.lastText();
+    for (const uint32_t material : {0u, 1u, 2u}) {
+        ASSERT_EQ(scenery.mesh(material).light.uvSets.size(), 1u);
+        EXPECT_EQ(scenery.mesh(material).light.uvSets[0].lightmap, material == 0 ? 1u : 0u);
+    }
+
+    const std::vector<float> densities(18, 4.0f);
+    const auto storeWith = [&](uint32_t border) {
+        return scenery.object->storeBakedLighting(bake.scene.get(), &object, 4,
+                                                  {.density = densities.data(), .border = border}, 1,
+                                                  scenery.importData.get(), nullptr, &kit.sink);
+    };
+    EXPECT_FALSE(storeWith(600));
+    EXPECT_EQ(kit.sink.lastText(), "groups: 2, 7");
+    EXPECT_EQ(scenery.object->getMemorySize(scenery.importData.get()), 0u);
+
+    scenery.object->rebuildBuffers(scenery.importData.get());
+    const Scenery other(kit.geometry, wall);
+    EXPECT_FALSE(bake.store(*other.object, object, other.importData.get(), 4));
+    EXPECT_EQ(bake.sink.lastText(), "the mesh has changed since it was put into the bake scene");
 }
 
 TEST(StaticGeometry, ComesBackFromItsFile) {

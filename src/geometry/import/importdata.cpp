@@ -110,6 +110,14 @@ std::unique_ptr<CSimpleMesh> CGeomImportData::createSimpleMesh(std::span<const u
     return std::make_unique<CSimpleMesh>(std::move(positions), std::move(indices), std::move(faceCounts));
 }
 
+std::vector<uint32_t> CGeomImportData::listFaces(std::span<const uint32_t> chosen) const {
+    const std::vector<uint32_t> offsets = getFaceOffsets();
+    std::vector<uint32_t> faces;
+    for (const uint32_t material : chosen)
+        for (uint32_t face = offsets[material]; face < offsets[material + 1]; ++face) faces.push_back(face);
+    return faces;
+}
+
 void CGeomImportData::requireValidMesh(const CImportSystem& limits) const {
     const std::string faults = createSimpleMesh()->validate(limits);
     if (!faults.empty()) throw std::runtime_error("invalid mesh:\n\n" + faults);

@@ -60,6 +60,7 @@ public:
     std::vector<uint32_t> getFaceOffsets() const;  // the number of each material's first face, and that of all faces
     // Of some of the materials, or with an empty list of all; null for a list with one that does not exist.
     std::unique_ptr<CSimpleMesh> createSimpleMesh(std::span<const uint32_t> chosen = {}) const;
+    std::vector<uint32_t> listFaces(std::span<const uint32_t> chosen) const;  // the numbers of those in such a mesh
     // Throws std::runtime_error with all that is wrong with the mesh as a whole.
     void requireValidMesh(const CImportSystem& limits) const;
 

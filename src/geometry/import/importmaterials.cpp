@@ -1,6 +1,7 @@
 #include "geometry/import/importmaterials.h"
 
 #include "foundation/chunks.h"
+#include "foundation/errors.h"
 #include "geometry/import/reordering.h"
 
 namespace renderer {
@@ -23,6 +24,14 @@ void CGeomMaterialLMap::remapVertices(std::span<const uint32_t> newToOld) {
 
 bool CGeomMaterialLMap::sameVertex(uint32_t a, uint32_t b) const {
     return CMaterial::sameVertex(a, b) && light.sameVertex(a, b);
+}
+
+void CGeomMaterialLMap::storeLight(const LightmapCoords& baked) {
+    for (const LightmapCoords::ValueSet& set : baked.valueSets) light.store(set);
+    splitVertices();
+    for (const LightmapCoords::UVSet& set : baked.uvSets) light.store(set);
+    weldVertices();
+    optimizeVertices();
 }
 
 CGeomMaterialStatic::CGeomMaterialStatic(CChunkReader& reader) : CGeomMaterialLMap(reader) {
@@ -62,6 +71,11 @@ bool CGeomMaterialABTPrefab::sameVertex(uint32_t a, uint32_t b) const {
            std::ranges::all_of(coordSets, [&](const CoordSet& set) { return set.coords[a] == set.coords[b]; });
 }
 
+const CGeomMaterialABTPrefab::CoordSet* CGeomMaterialABTPrefab::findCoordSet(const LightmapType& type) const {
+    const auto found = std::ranges::find(coordSets, type, &CoordSet::type);
+    return found == coordSets.end() ? nullptr : &*found;
+}
+
 // One chunk: the number of sets, for each its type, two floats for each vertex, and the chart of each face.
 void CGeomMaterialABTPrefab::writeCoordSets(CChunkWriter& writer) const {
     writer.beginChunk(0);
@@ -74,7 +88,7 @@ void CGeomMaterialABTPrefab::writeCoordSets(CChunkWriter& writer) const {
     writer.endChunk();
 }
 
-void CGeomMaterialABTPrefab::readCoordSets(CChunkReader& reader) {
+void CGeomMaterialABTPrefab::readCoordSets(CChunkReader& reader, uint32_t chartLimit) {
     coordSets.clear();
     reader.openChunk();
     for (auto left = reader.readValue<uint32_t>(); left > 0; --left) {
@@ -82,6 +96,7 @@ void CGeomMaterialABTPrefab::readCoordSets(CChunkReader& reader) {
         set.type = readLightmapType(reader);
         set.coords = reader.readArray<CVector2>(mesh().vertexCount());
         set.charts = reader.readArray<uint32_t>(mesh().faceCount());
+        if (std::ranges::any_of(set.charts, [&](uint32_t chart) { return chart >= chartLimit; })) throw read_error();
     }
     reader.closeChunk();
 }

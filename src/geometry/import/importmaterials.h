@@ -20,6 +20,9 @@ public:
     void clearLightmapCoords() override { light.uvSets.clear(); }
     void clearBakedLight() override { light.clear(); }
     uint32_t getExtraDataSize() const override { return light.getSize(); }
+    // New sets take the place of those with the same purpose. Coordinates are those of the faces' corners; values, of
+    // the vertices as they are.
+    void storeLight(const LightmapCoords& baked);
 
     LightmapCoords light;
 };
@@ -61,7 +64,9 @@ public:
 
     // They have a place of their own in the prefab's file.
     void writeCoordSets(CChunkWriter& writer) const;
-    void readCoordSets(CChunkReader& reader);
+    void readCoordSets(CChunkReader& reader, uint32_t chartLimit);
+
+    const CoordSet* findCoordSet(const LightmapType& type) const;  // or null
 
     std::vector<CoordSet> coordSets;
 };

@@ -59,6 +59,10 @@ void LightmapCoords::store(ValueSet set) {
     storeIn(valueSets, std::move(set));
 }
 
+void LightmapCoords::removePages(uint32_t lightingId) {
+    std::erase_if(uvSets, [&](const UVSet& set) { return set.lightingId == lightingId; });
+}
+
 void LightmapCoords::remapVertices(std::span<const uint32_t> newToOld) {
     for (UVSet& set : uvSets) followVertices(set.coords, newToOld);
     for (ValueSet& set : valueSets) followVertices(set.values, newToOld);

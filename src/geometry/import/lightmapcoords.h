@@ -35,6 +35,7 @@ struct LightmapCoords {
     // A set takes the place of the one that a former bake made for the same purpose.
     void store(UVSet set);
     void store(ValueSet set);
+    void removePages(uint32_t lightingId);  // the coordinates for one channel
     void clear() { *this = {}; }
 
     void remapVertices(std::span<const uint32_t> newToOld);

@@ -285,7 +285,7 @@ TEST(ImportMaterial, ComesBackFromItsFile) {
     static_cast<CGeomMaterialABTPrefab&>(*kinds[1]).writeCoordSets(writer);
     CMemoryReadStream stream(sets.bytes);
     CChunkReader reader(stream);
-    prefab.readCoordSets(reader);
+    prefab.readCoordSets(reader, 100);
     expectInPlace(prefab, "load");
 
     CGeomMaterialStatic& made = static_cast<CGeomMaterialStatic&>(*kinds[0]);

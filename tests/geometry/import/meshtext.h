@@ -3,7 +3,10 @@
 #include "foundation/binarystreams.h"
 #include "foundation/genfile.h"
 #include "foundation/streams.h"
+#include "foundation/values.h"
 
+#include <array>
+#include <span>
 #include <string>
 
 // Descriptions of meshes, as other programs write them.
@@ -18,6 +21,23 @@ inline CGenFileNode loadDescription(std::string_view text) {
 
 inline std::string element(int type, const std::string& value) {
     return "<e t=\"" + std::to_string(type) + "\">" + value + "</e>";
+}
+
+// Triangles of one material, which all look towards -z and show one place of its texture.
+inline std::string describeTriangles(std::span<const CVector3> corners, std::span<const std::array<int, 3>> triangles,
+                                     const std::string& texture) {
+    std::string vertices, faces, coords;
+    for (const CVector3& corner : corners) vertices += element(7, toText(corner));
+    for (const auto& [a, b, c] : triangles) {
+        std::string indices;
+        for (const int index : {a, b, c, 0, 0, 0, 0}) indices += element(2, std::to_string(index));
+        faces += "<e>" + indices + "</e>";
+        coords += "<e>" + element(6, "0,0") + element(6, "0,0") + element(6, "0,0") + "</e>";
+    }
+    return "<root><Mesh><Materials><e><Name t=\"5\">wall</Name><Type t=\"5\">std</Type><DiffuseMap><Name t=\"5\">" +
+           texture + "</Name></DiffuseMap></e></Materials><Vertices>" + vertices + "</Vertices><Normals>" +
+           element(7, "0,0,-1") + "</Normals><Coords><Diffuse>" + element(2, "0") + coords +
+           "</Diffuse></Coords><Faces>" + faces + "</Faces></Mesh></root>";
 }
 
 // A hilly field of `size` x `size` squares, two faces each, in stripes of different materials. Neighbours share their

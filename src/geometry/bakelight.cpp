@@ -1,0 +1,232 @@
+#include "geometry/bakelight.h"
+
+#include "foundation/errors.h"
+#include "foundation/math.h"
+#include "foundation/progress.h"
+#include "geomath/rotation.h"
+#include "geometry/materiallist.h"
+#include "lighting/facelighting.h"
+#include "lighting/lightmapbuilderscene.h"
+
+namespace renderer {
+
+namespace {
+
+using CMaterial = CGeomImportData::CMaterial;
+using FaceLightings = std::vector<std::unique_ptr<CFaceLighting>>;  // null for faces without lightmaps
+
+// Light would end up on other faces, and nobody could tell why.
+void requireSameFaces(ILightmapObject& object, const CGeomImportData& mesh) {
+    auto& baked = *queryInterface<IBaseMesh>(&object);
+    const uint32_t* corner = baked.getFaces();
+    bool isSame = baked.getFaceCount() == mesh.getFaceOffsets().back();
+    for (size_t material = 0; isSame && material < mesh.materials.size(); ++material) {
+        const MaterialMesh& own = mesh.materials[material]->mesh();
+        for (const Face& face : own.faces)
+            for (const uint32_t vertex : face) isSame &= own.positions[vertex] == baked.getVertices()[*corner++];
+    }
+    if (!isSame) throw gen_exception("the mesh has changed since it was put into the bake scene");
+}
+
+// A face on its own plane, `scale` times as large.
+std::array<CVector2, 3> layFlat(const CVector3& a, const CVector3& b, const CVector3& c, float scale) {
+    const CVector3 normal = cross(b - a, c - a);
+    if (!(length(normal) >= 1e-8f)) throw gen_exception("too thin triangle");
+    const auto [u, v] = buildOrthonormalBasis(normalizeVector3(normal));
+    const auto place = [&](const CVector3& corner) { return CVector2{dot(corner, u), dot(corner, v)} * scale; };
+    return {place(a), place(b), place(c)};
+}
+
+class LightBake {
+public:
+    LightBake(const BakeRequest& request, const CGeomImportData& mesh)
+        : request_(request),
+          scene_(static_cast<CLightmapBuilderScene&>(request.scene)),
+          mesh_(mesh),
+          offsets_(mesh.getFaceOffsets()) {}
+
+    // This is what takes the time.
+    FaceLightings lightFaces(const LightUsers& users) const {
+        std::vector<uint32_t> quantities(mesh_.materials.size());
+        for (const auto& [type, materials] : users)
+            for (const uint32_t material : materials) quantities[material] |= type.getTexelSize();
+        float area = 0, done = 0;
+        for (size_t i = 0; i < quantities.size(); ++i)
+            if (quantities[i]) area += mesh_.materials[i]->getSurfaceArea();
+
+        FaceLightings lights(offsets_.back());
+        for (uint32_t i = 0; i < quantities.size(); ++i) {
+            if (!quantities[i]) continue;
+            const float own = mesh_.materials[i]->getSurfaceArea();
+            CProgressPart part(request_.progress, done / area, own / area);
+            const std::vector<CLightmapBuilderScene::TexelFace> faces = prepareFaces(i, lights);
+            scene_.lightTexels(quantities[i], request_.channel, request_.object, faces,
+                               request_.progress ? &part : nullptr);
+            done += own;
+        }
+        if (request_.progress) request_.progress->report(1);
+        return lights;
+    }
+
+    CFacePictures makePictures(const LightmapType& type, std::span<const uint32_t> materials,
+                               const FaceLightings& lights) const {
+        CFacePictures pictures(request_, type, offsets_.back());
+        for (const uint32_t material : materials)
+            for (uint32_t face = offsets_[material]; face < offsets_[material + 1]; ++face)
+                pictures.add(face, *lights[face]);
+        return pictures;
+    }
+
+    void storePages(const CFacePictures& pictures, std::span<const uint32_t> materials, std::span<const FacePage> pages,
+                    CLightmapsSet& lightmaps, BakedLight& result) const {
+        std::vector<uint32_t>& lightmapOf = result.lightmapOf[pictures.type()];
+        lightmapOf.assign(offsets_.back(), BakedLight::noLightmap);
+        std::vector<CVector2> coords(size_t{offsets_.back()} * 3);
+        for (const auto& [group, faces, place] : pages) {
+            if (place.width == 0) {
+                result.tooLarge.insert(group);
+                continue;
+            }
+            const LightmapLevels levels =
+                rasterizeLightmapPage(pictures.type(), place.width, place.height, pictures.getSignals(faces),
+                                      place.coords, request_.atlas.border);
+            const uint32_t lightmap = lightmaps.addLightmap(levels, pictures.type());
+            for (size_t corner = 0; corner < place.coords.size(); ++corner) {
+                const uint32_t face = faces[corner / 3];
+                const CVector2 texel = place.coords[corner] + CVector2{0.5f, 0.5f};
+                lightmapOf[face] = lightmap;
+                coords[size_t{face} * 3 + corner % 3] = {texel.x / static_cast<float>(place.width),
+                                                         texel.y / static_cast<float>(place.height)};
+            }
+        }
+        for (const uint32_t material : materials) {
+            const uint32_t first = offsets_[material], end = offsets_[material + 1];
+            uint32_t lit = first;
+            while (lit < end && lightmapOf[lit] == BakedLight::noLightmap) ++lit;
+            if (lit == end) continue;
+            result.materials[material].store(
+                LightmapCoords::UVSet{request_.channel,
+                                      pictures.type(),
+                                      lightmapOf[lit],
+                                      {coords.begin() + size_t{first} * 3, coords.begin() + size_t{end} * 3}});
+        }
+    }
+
+    void lightVertices(const CMaterial& mesh, std::span<const LightmapType> types, LightmapCoords& result) const {
+        if (types.empty()) return;
+        uint32_t quantities = 0;
+        for (const LightmapType& type : types) quantities |= type.getTexelSize();
+        const CMaterial::VertexGroups groups = mesh.groupVertices();
+        std::vector<CVector3> positions, normals;
+        for (const uint32_t vertex : groups.first) {
+            positions.push_back(mesh.mesh().positions[vertex]);
+            normals.push_back(CVertexInfo(mesh, vertex).getNormal());
+        }
+        std::vector<TexelLighting> lights(groups.first.size());
+        scene_.lightVertexRecords(quantities, request_.channel, request_.object, lights, positions.data(),
+                                  normals.data());
+
+        const CMatrix& placement = CLightmapBuilderScene::surfaceOf(request_.object).placement();
+        for (const LightmapType& type : types) {
+            LightmapCoords::ValueSet plain = {request_.channel, type, false, {}},
+                                     exponent = {request_.channel, type, true, {}};
+            for (const uint32_t group : groups.groupOf) {
+                const CVertexInfo vertex(mesh, groups.first[group]);
+                const CVector4 value = rasterizeLightmapTexels(lights[group], type, vertex, placement);
+                plain.values.push_back(convertLightmapTexel({value.x, value.y, value.z}, type));
+                exponent.values.push_back(packSharedExponentColor({value.x, value.y, value.z}, type.isSigned()));
+            }
+            if (!type.isDirection()) result.store(std::move(exponent));
+            result.store(std::move(plain));
+        }
+    }
+
+private:
+    std::vector<CLightmapBuilderScene::TexelFace> prepareFaces(uint32_t material, FaceLightings& lights) const {
+        const MaterialMesh& mesh = mesh_.materials[material]->mesh();
+        const auto detail = static_cast<float>(request_.detail);
+        std::vector<CLightmapBuilderScene::TexelFace> faces;
+        for (uint32_t face = offsets_[material]; const auto& [a, b, c] : mesh.faces) {
+            const auto corners =
+                layFlat(mesh.positions[a], mesh.positions[b], mesh.positions[c], request_.atlas.density[face] * detail);
+            lights[face] = std::make_unique<CFaceLighting>(corners, request_.atlas.minChartSize * detail);
+            faces.push_back({face, lights[face].get()});
+            ++face;
+        }
+        return faces;
+    }
+
+    const BakeRequest& request_;
+    CLightmapBuilderScene& scene_;
+    const CGeomImportData& mesh_;
+    const std::vector<uint32_t> offsets_;
+};
+
+}  // namespace
+
+void CFacePictures::add(uint32_t face, CFaceLighting& light) {
+    pictures_[face] = convertTexels(type_, light, CLightmapBuilderScene::surfaceOf(request_.object), face);
+    corners_[face] = light.corners();
+}
+
+bool CFacePictures::isAnyLit(std::span<const uint32_t> faces) const {
+    return std::ranges::any_of(faces, [&](uint32_t face) { return !pictures_[face].texels.empty(); });
+}
+
+std::vector<FaceSignal> CFacePictures::getSignals(std::span<const uint32_t> faces) const {
+    std::vector<FaceSignal> signals;
+    for (const uint32_t face : faces) {
+        const ColorGrid& picture = pictures_[face];
+        const auto& [a, b, c] = corners_[face];
+        signals.push_back(
+            {picture.width, picture.height, picture.texels.empty() ? nullptr : &picture.texels[0].r, {a, b, c}});
+    }
+    return signals;
+}
+
+std::vector<float> CFacePictures::getDensities(std::span<const uint32_t> faces) const {
+    const float scale = type_.isDirection() ? 0.5f : 1;
+    std::vector<float> densities;
+    for (const uint32_t face : faces) densities.push_back(request_.atlas.density[face] * scale);
+    return densities;
+}
+
+AtlasPage CFacePictures::layOut(IBaseMesh& mesh, std::span<const uint32_t> faces) const {
+    const std::vector<float> densities = getDensities(faces);
+    AtlasParams params = request_.atlas;
+    params.density = densities.data();
+    std::vector<CVector2> coords(faces.size() * 3);
+    AtlasResult result;
+    try {
+        if (!request_.scene.getBuilder()->buildAtlasFromSignal(params, &mesh, coords.data(), sizeof(CVector2),
+                                                               getSignals(faces).data(), &result))
+            return {};
+    } catch (const AtlasSizeError&) {
+        return {};
+    }
+    return {result.width, result.height, std::move(coords)};
+}
+
+BakedLight bakeLight(const BakeRequest& request, const CGeomImportData& mesh, const CMaterialListBase& materials,
+                     const std::vector<bool>& atVertices, const PageLayout& layOut, CLightmapsSet& lightmaps) {
+    requireSameFaces(request.object, mesh);
+    const LightBake bake(request, mesh);
+    BakedLight result;
+    result.materials.resize(materials.size());
+    if (request.atlas.density) {
+        const LightUsers users = materials.collectLightmapTypes(atVertices);
+        const FaceLightings lights = bake.lightFaces(users);
+        for (const auto& [type, chosen] : users) {
+            const CFacePictures pictures = bake.makePictures(type, chosen, lights);
+            bake.storePages(pictures, chosen, layOut(pictures, chosen), lightmaps, result);
+        }
+    }
+    for (uint32_t i = 0; i < materials.size(); ++i) {
+        const CEffectImpl* const effect = materials.base(i).effect();
+        if (effect && (atVertices[i] || !request.atlas.density))
+            bake.lightVertices(*mesh.materials[i], effect->getLightInputKeys(), result.materials[i]);
+    }
+    return result;
+}
+
+}  // namespace renderer
