@@ -13,11 +13,25 @@
 #include "scene/scenes.h"
 #include "textures/textures.h"
 
+#include <numeric>
+
 namespace renderer {
 
 namespace {
 
 constexpr uint32_t formWithTransform = 1;
+
+// Each chart begins at 0. Side by side, a corner where two of them meet stays two vertices.
+void separateCharts(Charts& charts) {
+    std::vector<float> widths(charts.count), starts(charts.count);
+    for (size_t corner = 0; corner < charts.coords.size(); ++corner) {
+        float& width = widths[charts.chartOf[corner / 3]];
+        width = std::max(width, charts.coords[corner].x);
+    }
+    std::exclusive_scan(widths.begin(), widths.end(), starts.begin(), 0.0f, [](float a, float b) { return a + b + 1; });
+    for (size_t corner = 0; corner < charts.coords.size(); ++corner)
+        charts.coords[corner].x += starts[charts.chartOf[corner / 3]];
+}
 
 CGeomImportDataRigid copyOf(const CGeomImportDataRigid& source) {
     CGeomImportDataRigid copy;
@@ -198,7 +212,8 @@ void CGeometryPrefabRigid::addLightmapCoords(CGeomImportDataRigid& source, float
     // Materials whose light is of one type share its charts.
     for (const auto& [type, materials] : materials_.collectLightmapTypes()) {
         const std::unique_ptr<CSimpleMesh> mesh = source.createSimpleMesh(materials);
-        const Charts charts = partitionCharts(*scenes_.core().device(), *mesh, stretch, {}, {});
+        Charts charts = partitionCharts(*scenes_.core().device(), *mesh, stretch, {}, {});
+        separateCharts(charts);
         auto chart = charts.chartOf.begin();
         auto coords = charts.coords.begin();
         for (const uint32_t material : materials) {

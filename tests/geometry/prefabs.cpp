@@ -229,6 +229,25 @@ TEST(Prefab, HasCoordinatesForLightmaps) {
     EXPECT_EQ(countSets(), 0u);
 }
 
+// Each side of a cube is a chart that begins at 0, and at each corner three of them meet.
+TEST(Prefab, KeepsChartsForLightmapsApart) {
+    std::vector<CVector3> corners;
+    for (const float z : {0.0f, 1.0f})
+        for (const float y : {0.0f, 1.0f})
+            for (const float x : {0.0f, 1.0f}) corners.push_back({x, y, z});
+    constexpr std::array<int, 3> faces[] = {{0, 2, 3}, {0, 3, 1}, {4, 5, 7}, {4, 7, 6}, {0, 1, 5}, {0, 5, 4},
+                                            {2, 6, 7}, {2, 7, 3}, {0, 4, 6}, {0, 6, 2}, {1, 3, 7}, {1, 7, 5}};
+    PrefabKit kit;
+    kit.manager().setKeepInitData(true);
+    kit.host.write("prefab/cube", importRigid(kit.geometry, describeTriangles(corners, faces, "none.tga")));
+    ReleasePtr<IGeneric> importData;
+    const auto cube = kit.create(u"cube", &importData);
+    IMaterial& material = *cube->getMaterials()->getMaterial(0);
+    EXPECT_EQ(material.getVertexCount(), 8u);
+    cube->getPrefab()->setLightmapCoords(true, importData.get());
+    EXPECT_EQ(material.getVertexCount(), 24u);
+}
+
 TEST(Prefab, CanBeOneSmallMeshForPlants) {
     TestRooms rooms({.files = {{"tex/library.xml", "<Textures><Texture ID='RS' Filename='leaf'/></Textures>"}}});
     constexpr uint64_t leaf = 1000;
