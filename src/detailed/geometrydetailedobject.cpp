@@ -10,6 +10,8 @@
 #include "geomath/raytests.h"
 #include "geometry/geometry.h"
 #include "geometry/simplemesh.h"
+#include "lighting/countedprogress.h"
+#include "lighting/lightmapbuilderscene.h"
 #include "overlay/auxgeometrymanager.h"
 #include "scene/scene.h"
 #include "scene/scenes.h"
@@ -462,10 +464,33 @@ void CGeometryDetailedObject<Transformer, Animator>::clearLighting() {
 }
 
 template <typename Transformer, typename Animator>
-bool CGeometryDetailedObject<Transformer, Animator>::bakeLight(ILightmapBuilderScene*, uint32_t, float, IGeneric*,
-                                                               IProgressCallback*) {
-    geometry_.scenes().core().log("baking light on plants is not available in this version", LogLevel::error);
-    return false;
+bool CGeometryDetailedObject<Transformer, Animator>::bakeLight(ILightmapBuilderScene* scene, uint32_t channel,
+                                                               float gatherRadius, IGeneric* importData,
+                                                               IProgressCallback* progress) {
+    constexpr float aboveGround = 0.05f;
+    const CImportData* const source = findImportData(importData);
+    if (!source) return false;
+    std::vector<CPlantType>& types = plants_->types();
+    uint64_t plantCount = 0;
+    for (const CPlantType& type : types) plantCount += type.plantCount();
+    CCountedProgress counted(progress, plantCount);
+    std::vector<std::vector<ColorRGB>> baked;
+    try {
+        for (uint32_t i = 0; i < types.size(); ++i) {
+            const std::vector<CVector3> normals = plants_->getNormals(i, *source);
+            std::vector<CVector3> positions;
+            for (size_t plant = 0; plant < normals.size(); ++plant)
+                positions.push_back(plants_->plants(i)[plant].position + normals[plant] * aboveGround);
+            static_cast<CLightmapBuilderScene*>(scene)->lightVertexColors(
+                channel, baked.emplace_back(normals.size()), positions.data(), normals.data(), gatherRadius);
+            counted.countDone(normals.size());
+        }
+    } catch (const std::exception& error) {
+        geometry_.scenes().core().log(std::string("Can't bake light on plants: ") + error.what(), LogLevel::error);
+        return false;
+    }
+    for (size_t i = 0; i < types.size(); ++i) types[i].storeLight(channel, std::move(baked[i]));
+    return true;
 }
 
 template class CGeometryDetailedObject<CDOTransformerBent, CDOStaticAnimator>;

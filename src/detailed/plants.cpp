@@ -1,6 +1,7 @@
 #include "detailed/plants.h"
 
 #include "foundation/chunks.h"
+#include "foundation/colors.h"
 #include "foundation/text.h"
 #include "geometry/geometry.h"
 #include "scene/scenes.h"
@@ -37,6 +38,12 @@ void CPlantsBase::setPrefab(uint32_t type, const WText& name) {
         geometry_.scenes().core().log(
             "Can't load primitive prefab \"" + wideToLatin1(name) + "\", reason: " + error.what(), LogLevel::error);
     }
+}
+
+void CPlantType::storeLight(uint32_t channel, std::vector<ColorRGB> baked) {
+    std::erase_if(lights, [&](const BakedLight& light) { return light.channel == channel; });
+    const auto isVisible = [](const ColorRGB& color) { return (toARGB(color) & 0xFFFFFF) != 0; };
+    if (std::ranges::any_of(baked, isVisible)) lights.push_back({channel, std::move(baked)});
 }
 
 void CPlantsBase::advanceTextures(uint32_t microseconds) {
@@ -222,11 +229,18 @@ void CPlants<Transformer, Animator>::sortByLeaves(CImportData& source) {
 template <typename Transformer, typename Animator>
 void CPlants<Transformer, Animator>::randomize(uint32_t type) {
     RandomGenerator random;
-    for (Plant& plant : plants_[type]) {
-        // The normals of the import data may be in another order: the plant itself knows how it leans.
-        const CVector3 up = unitOrUp(Transformer::toMatrix(plant.orientation).rows[1]);
-        plant.orientation = Transformer::orient(up, random);
-    }
+    for (Plant& plant : plants_[type])
+        plant.orientation = Transformer::orient(unitOrUp(Transformer::toMatrix(plant.orientation).rows[1]), random);
+}
+
+// The normals of the import data may be in another order: a plant that leans knows its own.
+template <typename Transformer, typename Animator>
+std::vector<CVector3> CPlants<Transformer, Animator>::getNormals(uint32_t type, const CImportData& source) const {
+    std::vector<CVector3> normals;
+    for (size_t i = 0; i < plants_[type].size(); ++i)
+        normals.push_back(unitOrUp(Transformer::leans ? Transformer::toMatrix(plants_[type][i].orientation).rows[1]
+                                                      : transformDirection(source.entries[type].normals[i], world_)));
+    return normals;
 }
 
 template <typename Transformer, typename Animator>

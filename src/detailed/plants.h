@@ -22,6 +22,8 @@ struct CPlantType {
     };
 
     uint32_t plantCount() const { return static_cast<uint32_t>(colors.size()); }
+    // In place of what the channel had. Light that nobody would see is not kept.
+    void storeLight(uint32_t channel, std::vector<ColorRGB> baked);
 
     PrefabUse<CGeometryPrefabPrimitive> prefab;  // null without one
     TextureSourcePtr texture;
@@ -86,6 +88,7 @@ public:
 
     void generate(const DensitySampleMap& samples, CImportData& source);
     void randomize(uint32_t type);
+    std::vector<CVector3> getNormals(uint32_t type, const CImportData& source) const;  // of the ground, in the world
     // How far plants reach from where they stand, to the sides and up.
     CVector3 getReach() const;
 

@@ -16,6 +16,7 @@ struct CDOTransformerBent {
     using Orientation = CQuat;
     static constexpr const WChar* name = u"bent";  // in descriptions, as hosts save them
     static constexpr uint8_t code = 1;             // in the keys of shaders
+    static constexpr bool leans = true;
 
     static CQuat orient(const CVector3& normal, RandomGenerator& random) {
         const auto [u, v] = buildOrthonormalBasis(normal);
@@ -30,6 +31,7 @@ struct CDOTransformerVertical {
     using Orientation = uint8_t;
     static constexpr const WChar* name = u"vertical";
     static constexpr uint8_t code = 0;
+    static constexpr bool leans = false;
 
     static uint8_t orient(const CVector3&, RandomGenerator& random) {
         return static_cast<uint8_t>(std::min(randomUnitFloat(random) * 255 + 0.5f, 255.0f));

@@ -1,6 +1,6 @@
 #include "foundation/errors.h"
 #include "foundation/xmlparser.h"
-#include "geometry/prefabkit.h"
+#include "geometry/bakekit.h"
 #include "host/xmlwriter.h"
 #include "meadowkit.h"
 #include "scene/scene.h"
@@ -71,6 +71,34 @@ TEST(MeadowPicture, ShowsPlantsAsTheyAreNow) {
     EXPECT_TRUE(kit.meadow->generatePlants(black.c_str(), &kit.sink, kit.importData.get()));
     EXPECT_EQ(kit.meadow->getPlantTypeCount(), 0u);
     EXPECT_EQ(render(), empty);
+}
+
+// A sun that shines on one slope of the roof only.
+TEST(MeadowPicture, ShowsTheLightOfTheLastBake) {
+    PictureKit kit;
+    kit.scene->setAmbientColor({});
+    kit.scene->addGeometry(kit.meadow.get(), IScene::normal);
+    const auto isLit = [&](uint32_t left, uint32_t right) {
+        kit.meadow->updatePlantColors();
+        const Picture picture = kit.render();
+        for (uint32_t x = left; x < right; ++x)
+            for (uint32_t y = 0; y < picture.height; ++y)
+                if (colorAt(picture, x, y) != 0xFF000000) return true;
+        return false;
+    };
+    EXPECT_FALSE(isLit(0, 64));
+    for (const float side : {1.0f, -1.0f}) {
+        BakeKit bake(kit);
+        bake.scene->addDirectionalLight("sun", normalizeVector3({side, -1, 0}), {1, 1, 1}, 1, 0, 0);
+        host::Progress progress;
+        EXPECT_TRUE(kit.meadow->bakeLight(bake.scene.get(), 0, 0, kit.importData.get(), &progress));
+        EXPECT_EQ(progress.fractions.back(), 1);
+        EXPECT_EQ(isLit(0, 28), side > 0);
+        EXPECT_EQ(isLit(36, 64), side < 0);
+        EXPECT_FALSE(kit.meadow->bakeLight(bake.scene.get(), 0, 0, nullptr, nullptr));
+    }
+    kit.meadow->clearLighting();
+    EXPECT_FALSE(isLit(0, 64));
 }
 
 TEST(MeadowPicture, IsTheSameAfterSaving) {
