@@ -8,6 +8,7 @@
 #include "norvane/effects.h"
 #include "norvane/textures.h"
 #include "usage.h"
+#include "workfolder.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -500,7 +501,8 @@ IBase* find(IEffectLibrary& library, std::string_view wanted) {
 }
 
 void makeEffects(const std::filesystem::path& data, std::string_view wanted) {
-    const std::filesystem::path work = std::filesystem::temp_directory_path() / "norvane_effects";
+    const WorkFolder temporary;
+    const std::filesystem::path& work = temporary.path;
     const host::Module module;
     host::Host host(data, work, "<renderer><NullDev/></renderer>");
     const auto renderer = host.createRenderer(*module.factory(), {.width = 64, .height = 64});
@@ -522,7 +524,6 @@ void makeEffects(const std::filesystem::path& data, std::string_view wanted) {
     if (!library.save()) throw write_error();
     constexpr const char* file = "effect/library.xml";
     std::filesystem::copy_file(work / file, data / file, std::filesystem::copy_options::overwrite_existing);
-    std::filesystem::remove_all(work);
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "norvane/textures.h"
 #include "samples/canvas.h"
 #include "usage.h"
+#include "workfolder.h"
 
 #include <cstdio>
 #include <span>
@@ -145,8 +146,8 @@ void Garden::save() {
 }
 
 void makeMeadow(const std::filesystem::path& data, std::span<char*> wanted) {
-    const std::filesystem::path work = std::filesystem::temp_directory_path() / "norvane_meadow";
-    std::filesystem::remove_all(work);
+    const WorkFolder temporary;
+    const std::filesystem::path& work = temporary.path;
     const auto isWanted = [&](std::string_view name) {
         return wanted.empty() || std::ranges::find(wanted, name) != wanted.end();
     };
@@ -161,7 +162,6 @@ void makeMeadow(const std::filesystem::path& data, std::span<char*> wanted) {
         std::filesystem::copy_options::recursive | std::filesystem::copy_options::overwrite_existing;
     for (const char* made : {"tex", "prefab", "mesh", "meadow.png"})
         if (std::filesystem::exists(work / made)) std::filesystem::copy(work / made, data / made, replacing);
-    std::filesystem::remove_all(work);
 }
 
 }  // namespace

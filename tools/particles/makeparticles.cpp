@@ -7,6 +7,7 @@
 #include "norvane/particles.h"
 #include "norvane/textures.h"
 #include "usage.h"
+#include "workfolder.h"
 
 #include <cstdio>
 #include <iterator>
@@ -241,7 +242,8 @@ constexpr Sample samples[] = {
 };
 
 void makeParticles(const std::filesystem::path& data) {
-    const std::filesystem::path work = std::filesystem::temp_directory_path() / "norvane_particles";
+    const WorkFolder temporary;
+    const std::filesystem::path& work = temporary.path;
     const host::Module module;
     host::Host host(data, work, "<renderer><NullDev/></renderer>");
     const auto renderer = host.createRenderer(*module.factory(), {.width = 64, .height = 64});
@@ -258,7 +260,6 @@ void makeParticles(const std::filesystem::path& data) {
         if (!system || !builder->save(&file, &host.sink)) throw std::runtime_error(host.sink.lastText());
         memoryToFile((data / "psys" / name).u16string(), file.bytes);
     }
-    std::filesystem::remove_all(work);
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "host/module.h"
 #include "norvane/textures.h"
 #include "usage.h"
+#include "workfolder.h"
 
 #include <cstdio>
 #include <stdexcept>
@@ -280,9 +281,8 @@ void Workshop::saveLibrary() {
 }
 
 void makeSamples(const std::filesystem::path& data, const WText& wanted) {
-    const std::filesystem::path work = std::filesystem::temp_directory_path() / "norvane_samples";
-    std::filesystem::remove_all(work);
-    std::filesystem::create_directories(work);
+    const WorkFolder temporary;
+    const std::filesystem::path& work = temporary.path;
     {
         Workshop workshop(data, work, wanted);
         workshop.makeSurfaces();
@@ -299,7 +299,6 @@ void makeSamples(const std::filesystem::path& data, const WText& wanted) {
     constexpr auto replacing =
         std::filesystem::copy_options::recursive | std::filesystem::copy_options::overwrite_existing;
     for (const char* folder : {"tex", "root"}) std::filesystem::copy(work / folder, data / folder, replacing);
-    std::filesystem::remove_all(work);
 }
 
 }  // namespace

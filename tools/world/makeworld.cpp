@@ -11,6 +11,7 @@
 #include "models.h"
 #include "placement.h"
 #include "usage.h"
+#include "workfolder.h"
 
 #include <cstdio>
 #include <set>
@@ -162,9 +163,8 @@ void Workshop::saveContent() {
 }
 
 void makeWorld(const std::filesystem::path& data) {
-    const std::filesystem::path work = std::filesystem::temp_directory_path() / "norvane_world";
-    std::filesystem::remove_all(work);
-    std::filesystem::create_directories(work);
+    const WorkFolder temporary;
+    const std::filesystem::path& work = temporary.path;
     {
         Workshop workshop(data, work);
         workshop.makeAll();
@@ -172,7 +172,6 @@ void makeWorld(const std::filesystem::path& data) {
     constexpr auto replacing =
         std::filesystem::copy_options::recursive | std::filesystem::copy_options::overwrite_existing;
     for (const char* const folder : {"prefab", "level"}) std::filesystem::copy(work / folder, data / folder, replacing);
-    std::filesystem::remove_all(work);
 }
 
 }  // namespace
