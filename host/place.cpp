@@ -51,6 +51,7 @@ void Place::addThing(const Element& element) {
         renderer_.loadGeometryRigid(nullptr, &element.node(), utf8ToWide(prefab).c_str(), 0, nullptr, &sink, nullptr);
     if (!thing) throw std::runtime_error(prefab + ": " + sink.lastText());
     thing->setWorldMatrix(element.get<CMatrix>("place"));
+    thing->setDynamicReceiver(element.get<bool>("moves"));
     scene_->addGeometry(thing);
     things_.emplace(prefab, thing);
 }

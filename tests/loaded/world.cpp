@@ -1,4 +1,5 @@
 #include "folders.h"
+#include "foundation/math.h"
 #include "host/host.h"
 #include "host/module.h"
 #include "host/place.h"
@@ -11,6 +12,8 @@
 
 #include <fstream>
 #include <map>
+#include <numbers>
+#include <optional>
 
 namespace {
 
@@ -29,7 +32,11 @@ const std::map<std::string, std::string> hut = {
     {"models/ground.xml", R"(<Model><Box material="stone" from="-9, -1, -9" to="9, 0, 9"/></Model>)"},
     {"models/stool.xml", R"(<Model><Turned material="wood" profile="0.1, 0; 0.1, 0.4; 0.2, 0.42; 0.2, 0.5; 0, 0.5"/>
         </Model>)"},
-    {"things.xml", R"(<Things><Building model="hut"/><Scenery model="ground"/>
+    {"models/puppet.xml", R"(<Model><Bone name="body" from="0, 0, 0" to="0, 1, 0"/>
+        <Bone name="head" parent="body" from="0, 1, 0" to="0, 1.5, 0"/>
+        <Lofted material="wood" bones="body, head"><Ring at="0, 0, 0" size="0.2, 0.2"/><Ring at="0, 1, 0" size="0.2, 0.1"/>
+        <Ring at="0, 1.5, 0" size="0.1, 0.1"/></Lofted></Model>)"},
+    {"things.xml", R"(<Things><Character model="puppet"/><Building model="hut"/><Scenery model="ground"/>
         <Thing model="stool" at="-1, 0, -1" count="2" step="2, 0, 0" disorder="0.05"/></Things>)"},
     {"light.xml", R"(<Light><Ambient color="1, 1, 1"/><Lamp at="0, 2, 0" color="1, 1, 1" range="4"/></Light>)"},
     {"walk.xml", R"(<Walk><Floor from="-8, -1, -8" to="8, 2, 8" start="0, 0, 0"/></Walk>)"},
@@ -63,19 +70,34 @@ Answer build(const std::filesystem::path& data) {
     return answer;
 }
 
+// A host that has loaded the hut.
+class Visit {
+public:
+    Visit() {
+        const std::filesystem::path data = writeWorld(hut);
+        if (const Answer answer = build(data); answer.exitCode != 0) throw std::runtime_error(answer.text);
+        host_.emplace(data, data / "user", "<renderer><NullDev/></renderer>");
+        renderer_ = host_->createRenderer(*module_.factory(), {.width = 8, .height = 8});
+        if (!renderer_) throw std::runtime_error(host_->sink.lastText());
+        place_.emplace(*renderer_, host_->files);
+    }
+
+    host::Place& place() { return *place_; }
+    IVfs& files() { return host_->files; }
+
+private:
+    host::Module module_;
+    std::optional<host::Host> host_;
+    ReleasePtr<renderer::IRenderer> renderer_;
+    std::optional<host::Place> place_;
+};
+
 }  // namespace
 
 TEST(World, BecomesWhatItsDescriptionSays) {
-    const std::filesystem::path data = writeWorld(hut);
-    ASSERT_EQ(build(data).exitCode, 0);
-
-    const host::Module module;
-    host::Host host(data, data / "user", "<renderer><NullDev/></renderer>");
-    const auto renderer = host.createRenderer(*module.factory(), {.width = 8, .height = 8});
-    ASSERT_TRUE(renderer) << host.sink.lastText();
-    host::Place place(*renderer, host.files);
-    renderer::IScene& scene = place.scene();
-    ASSERT_EQ(scene.getGeometryCount(), 4u) << "the hut, the ground and two stools";
+    Visit visit;
+    renderer::IScene& scene = visit.place().scene();
+    ASSERT_EQ(scene.getGeometryCount(), 6u) << "the hut, the ground, two stools, and a puppet with its body";
     auto* const level = queryInterface<renderer::IGeometryScenery>(scene.getGeometry(0));
     EXPECT_EQ(static_cast<renderer::IGeometryLevel*>(level)->getSectorData()->getSectorCount(), 2u)
         << "the hut's room, and the open air";
@@ -85,11 +107,33 @@ TEST(World, BecomesWhatItsDescriptionSays) {
         EXPECT_NEAR(matrix.rows[3].x, stool == 2 ? -1 : 1, 0.051f);
     }
 
-    const auto file = host::owned(host.files.openReader(u"level/floor"));
+    const auto file = host::owned(visit.files().openReader(u"level/floor"));
     const host::WalkMap floor(*queryInterface<IReadStream>(file.get()));
     EXPECT_NEAR(floor.walk({0, 0, 0}, {0, 0, 5}).z, 5, 0.01f) << "out of the door";
     EXPECT_LT(floor.walk({0, 0, 0}, {0, 0, -5}).z, -1.2f);
     EXPECT_GT(floor.walk({0, 0, 0}, {0, 0, -5}).z, -1.8f);
+}
+
+TEST(World, HasCharactersWhoseBonesTurn) {
+    Visit visit;
+
+    // It lies on its face, a step to the north, and looks to its right.
+    host::Figure& puppet = visit.place().figure("puppet");
+    const size_t body = puppet.findBone("body"), head = puppet.findBone("head");
+    constexpr float quarter = std::numbers::pi_v<float> / 2;
+    puppet.turn(body, {quarter, 0, 0}, {0, 0.1f, 0});
+    puppet.turn(head, {0, 0, quarter});
+    puppet.pose({{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, 3}}});
+    EXPECT_LT(length(puppet.endOf(body) - CVector3{0, 0.1f, 4}), 0.001f);
+    EXPECT_LT(length(puppet.endOf(head) - CVector3{0.5f, 0.1f, 4}), 0.001f);
+    EXPECT_THROW(visit.place().figure("stool"), std::runtime_error);
+
+    // Its mesh follows.
+    CAabb3D bounds;
+    puppet.geometry().getBounds(&bounds);
+    EXPECT_NEAR(bounds.center.z, 3.6f, 0.2f);
+    EXPECT_GT(bounds.center.x + bounds.extents.x, 0.35f);
+    EXPECT_LT(bounds.center.y + bounds.extents.y, 0.5f);
 }
 
 TEST(World, SaysWhatIsWrongWithItsDescription) {
@@ -102,6 +146,7 @@ TEST(World, SaysWhatIsWrongWithItsDescription) {
          "stool: <Turned>: 'profile' is missing, or has a value of another kind"},
         {"models/hut.xml", "height=\"2\"", "height=\"2.8\"", "hut: an opening does not fit into its wall"},
         {"models/side.xml", "<Wall", "<Part model=\"side\"/><Wall", "the model 'side' is a part of itself"},
+        {"models/puppet.xml", "bones=\"body", "bones=\"tail", "puppet: there is no bone 'tail' above"},
         {"things.xml", "\"ground\"", "\"grounds\"", "there is no file world/models/grounds.xml"},
         {"materials.xml", "OAK", "OAKS", "the material 'wood' has an effect that is not in the library"},
     };

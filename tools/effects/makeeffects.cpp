@@ -188,14 +188,24 @@ void Draft::place(uint32_t node, std::initializer_list<Value> inputs) {
 
 // Dull and bumpy things
 
-void makeBricks(Draft& draft) {
-    const Value wall = draft.texture("brick");
-    draft.show(draft.add(dullLight, {wall}), wall);
+void makeDull(Draft& draft, const char* texture) {
+    const Value surface = draft.texture(texture);
+    draft.show(draft.add(dullLight, {surface}), surface);
 }
-
+void makeBricks(Draft& draft) {
+    makeDull(draft, "brick");
+}
 void makeGrass(Draft& draft) {
-    const Value meadow = draft.texture("grass");
-    draft.show(draft.add(dullLight, {meadow}), meadow);
+    makeDull(draft, "grass");
+}
+void makeBooks(Draft& draft) {
+    makeDull(draft, "books");
+}
+void makeScript(Draft& draft) {
+    makeDull(draft, "script");
+}
+void makeWool(Draft& draft) {
+    makeDull(draft, "wool");
 }
 
 void makeDullRelief(Draft& draft, const std::string& texture) {
@@ -220,6 +230,9 @@ void makeOak(Draft& draft) {
 void makeGravel(Draft& draft) {
     makeDullRelief(draft, "gravel");
 }
+void makeClay(Draft& draft) {
+    makeDullRelief(draft, "clay");
+}
 
 // Blades and grains repeat, where the path runs does not.
 void makeMeadow(Draft& draft) {
@@ -231,22 +244,16 @@ void makeMeadow(Draft& draft) {
     draft.show(draft.add(dullLight, {ground}), ground);
 }
 
-void makeClay(Draft& draft) {
-    makeDullRelief(draft, "clay");
+// A relief in another colour.
+void makeTinted(Draft& draft, const std::string& texture, const char* tint) {
+    const Value surface = draft.add(timesColor, {draft.texture(texture.c_str()), draft.plainColor(tint, "Tint")});
+    draft.show(draft.add(bumpyLight, {surface}, {{"Normal Map", texture + "_normal", "Normal Map"}}), surface);
 }
-// What smoke has blackened.
 void makeSoot(Draft& draft) {
-    const Value black =
-        draft.add(timesColor, {draft.texture("limestone"), draft.plainColor("0.17, 0.15, 0.14", "Soot")});
-    draft.show(draft.add(bumpyLight, {black}, {{"Normal Map", "limestone_normal", "Normal Map"}}), black);
+    makeTinted(draft, "limestone", "0.17, 0.15, 0.14");
 }
-void makeBooks(Draft& draft) {
-    const Value backs = draft.texture("books");
-    draft.show(draft.add(dullLight, {backs}), backs);
-}
-void makeWool(Draft& draft) {
-    const Value cloth = draft.texture("wool");
-    draft.show(draft.add(dullLight, {cloth}), cloth);
+void makeBark(Draft& draft) {
+    makeTinted(draft, "oak", "0.62, 0.72, 0.8");
 }
 
 void makeGlossyRelief(Draft& draft, const std::string& texture, const char* gloss, const char* power) {
@@ -395,10 +402,20 @@ void makeFence(Draft& draft) {
     draft.add(bakedAlpha, {isThere});
 }
 
+// From both sides they have the light of the crown that they are part of, whichever way each leaf is turned.
+void makeTwigs(Draft& draft) {
+    const Value leaf = draft.add(textureAndAlpha, {draft.add(uv)}, {{"Texture", "twigs", "Texture"}});
+    const Value isThere = {leaf.node, 1}, lit = draft.add(dullLight, {leaf});
+    for (const Kind output : {twoSidedRGBA, planarTwoSidedRGBA})
+        draft.add(output, {lit, isThere, lit, isThere}, {{"Blending", "0"}});
+    draft.add(bakedColor, {leaf});
+    draft.add(bakedAlpha, {isThere});
+}
+
 // Light from behind shines through them.
-void makeFoliage(Draft& draft, const char* texture, const char* translucency) {
-    const Value leaf = draft.add(textureAndAlpha, {draft.add(uv)}, {{"Texture", texture, "Texture"}});
-    const Value isThere = {leaf.node, 1}, through = draft.plainColor(translucency, "Translucency");
+void makeLeaves(Draft& draft) {
+    const Value leaf = draft.add(textureAndAlpha, {draft.add(uv)}, {{"Texture", "leaves", "Texture"}});
+    const Value isThere = {leaf.node, 1}, through = draft.plainColor("0.55, 0.6, 0.2", "Translucency");
     const Value upper = draft.add(dullLight, {leaf}), lower = draft.add(dullLight, {leaf}, {{"Opposite", "1"}});
     const Value front = draft.add(addLit, {upper, draft.add(timesColorLit, {lower, through})});
     const Value back = draft.add(addLit, {lower, draft.add(timesColorLit, {upper, through})});
@@ -406,13 +423,6 @@ void makeFoliage(Draft& draft, const char* texture, const char* translucency) {
         draft.add(output, {front, isThere, back, isThere}, {{"Blending", "0"}});
     draft.add(bakedColor, {leaf});
     draft.add(bakedAlpha, {isThere});
-}
-
-void makeLeaves(Draft& draft) {
-    makeFoliage(draft, "leaves", "0.55, 0.6, 0.2");
-}
-void makeTwigs(Draft& draft) {
-    makeFoliage(draft, "twigs", "0.5, 0.5, 0.25");
 }
 
 void makeLinedCloth(Draft& draft, const char* texture, const char* lining) {
@@ -466,7 +476,9 @@ constexpr Sample samples[] = {
     {"Bronze", u"An old bell.", makeBronze},
     {"Clay", u"Jars and pots.", makeClay},
     {"Soot", u"What smoke has blackened.", makeSoot},
+    {"Bark", u"Of an old tree.", makeBark},
     {"Books", u"Their backs, and their pages.", makeBooks},
+    {"Script", u"Pages that somebody wrote by hand.", makeScript},
     {"Wool", u"Undyed cloth.", makeWool},
     {"Wax", u"A candle that burns.", makeWax},
     {"Glow", u"A flame, and what stands right before it.", makeGlow},
@@ -481,7 +493,7 @@ constexpr Sample samples[] = {
     {"Monitor", u"Shows another view of the scene. Needs a scene render.", makeMonitor},
     {"Wire fence", u"Has holes.", makeFence},
     {"Leaves", u"Have holes and two sides, and light shines through.", makeLeaves},
-    {"Twigs", u"The same, for crowns and hedges.", makeTwigs},
+    {"Twigs", u"Many small leaves, for crowns and hedges.", makeTwigs},
     {"Banner", u"The sign of a house, on lined cloth.", makeBanner},
     {"Tartan", u"Cloth with a lining of another colour.", makeTartan},
     {"Mist", u"Fills an object with light in the air.", makeMist},

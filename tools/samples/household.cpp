@@ -94,6 +94,34 @@ Texel books(const CVector2& at) {
     return {color, 0.5f + 0.3f * ridge};
 }
 
+// A page that somebody wrote by hand. The picture shows a quarter of a metre.
+Texel script(const CVector2& at) {
+    constexpr int lines = 17;
+    const float clouds = layers(at, {4, 4}, 5, 471), grain = layers(at, {90, 90}, 2, 472);
+    ColorRGB color = mix(ColorRGB{0.74f, 0.66f, 0.50f}, ColorRGB{0.62f, 0.52f, 0.37f}, saturate(0.4f + clouds));
+    color = color * (0.97f + 0.08f * grain);
+    const Split line = split(at.y * lines);
+    const float end = 0.86f - 0.05f * random(line.whole, 0, 473);
+    const bool isInitial = at.x > 0.14f && at.x < 0.30f && line.whole >= 1 && line.whole < 4;
+    if (isInitial) {
+        const CVector2 from = {at.x - 0.22f, at.y - 2.5f / lines};
+        const float away = std::sqrt(dot(from, from));
+        const float letter =
+            smoothstep(0.012f, 0.006f, std::abs(away - 0.045f)) + smoothstep(0.009f, 0.005f, std::abs(from.x));
+        color = mix(mix(color, {0.20f, 0.25f, 0.36f}, 0.75f), {0.72f, 0.52f, 0.22f}, saturate(letter));
+        return {color, 0.5f};
+    }
+    const float begin = line.whole >= 1 && line.whole < 4 ? 0.32f : 0.14f;
+    if (at.x > begin && at.x < end && line.rest > 0.3f && line.rest < 0.85f) {
+        const float strokes = noise({at.x, static_cast<float>(line.whole) / lines, 0}, {110, lines}, 474);
+        const float words = noise({at.x, (static_cast<float>(line.whole) + 0.5f) / lines, 0}, {22, lines}, 475);
+        const float ink = smoothstep(0, 0.25f, strokes) * smoothstep(-0.28f, -0.2f, words);
+        const ColorRGB colors[] = {{0.17f, 0.12f, 0.09f}, {0.42f, 0.10f, 0.07f}};
+        color = mix(color, colors[line.whole == 8], 0.8f * ink);
+    }
+    return {color, 0.5f};
+}
+
 // The sign of the house: the sun above the water.
 Texel banner(const CVector2& at) {
     constexpr int threads = 190;

@@ -67,6 +67,7 @@ constexpr Sample samples[] = {
     {u"clay",       u"Things", clay,         0.5f,  4, TextureFormat::dxt1, 256},
     {u"wool",       u"Cloth",  wool,         0.6f,  0},
     {u"books",      u"Things", books,        0.6f,  0},
+    {u"script",     u"Things", script,       0.0f,  0, TextureFormat::dxt1, 256},
     {u"banner",     u"Cloth",  banner,       0.3f,  0},
     {u"twigs",      u"Nature", twigs,        0.9f,  0, TextureFormat::dxt5},
 };

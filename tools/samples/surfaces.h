@@ -36,6 +36,7 @@ Texel bronze(const CVector2& at);
 Texel clay(const CVector2& at);
 Texel wool(const CVector2& at);
 Texel books(const CVector2& at);
+Texel script(const CVector2& at);
 Texel banner(const CVector2& at);
 Texel twigs(const CVector2& at);
 

@@ -88,7 +88,7 @@ void addCrown(MeshBuilder& builder, const Crown& crown) {
         const float height = (static_cast<float>(i) + 0.5f) / static_cast<float>(crown.twigs);
         const float side = height < crown.widest ? crown.widest : 1 - crown.widest,
                     rise = (height - crown.widest) / side;
-        const float radius = std::sqrt(1 - rise * rise) * random.between(0.35f, 0.5f);
+        const float radius = std::sqrt(1 - rise * rise) * random.between(0.3f, 0.55f);
         const float around = 2.39996f * static_cast<float>(i) + random.stray(0.4f);
         const CVector3 place = {middle.x + size.x * radius * std::sin(around), crown.space.min.y + size.y * height,
                                 middle.z + size.z * radius * std::cos(around)};

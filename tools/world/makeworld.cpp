@@ -105,7 +105,7 @@ void Workshop::makeScenery(const host::Element& description) {
 
 void Workshop::makeThings(const host::Element& description) {
     std::set<std::string> known;
-    for (const auto& [model, place] : readThings(description)) {
+    for (const auto& [model, place, moves] : readThings(description)) {
         const Mesh mesh = build(model, place);
         if (known.insert(model).second) {
             tell(model);
@@ -114,6 +114,9 @@ void Workshop::makeThings(const host::Element& description) {
         const ReleasePtr<IXmlWriterNode> node(content_.root()->addChild(u"Thing"));
         node->setAttributeString(u"prefab", utf8ToWide(model).c_str());
         node->setAttributeString(u"place", toWideText(place).c_str());
+        node->setAttributeBool(u"moves", moves);
+        const ReleasePtr<IXmlWriterNode> shadows(node->addChild(u"Shadows"));
+        shadows->setAttributeBool(u"cast", moves);
     }
 }
 

@@ -25,6 +25,16 @@ MeshBuilder::Moved::Moved(MeshBuilder& builder, const CMatrix& matrix) : builder
     builder.matrix_ = multiplyAffineMatrix(matrix, before_);
 }
 
+MeshBuilder::Following::Following(MeshBuilder& builder, std::span<const std::string> bones)
+    : builder_(builder), before_(std::exchange(builder.followed_, {})) {
+    const std::vector<Mesh::Bone>& known = builder.mesh_.bones;
+    for (const std::string& name : bones) {
+        const auto found = std::ranges::find(known, name, &Mesh::Bone::name);
+        if (found == known.end()) throw std::runtime_error("there is no bone '" + name + "' above");
+        builder.followed_.push_back(static_cast<uint32_t>(found - known.begin()));
+    }
+}
+
 void MeshBuilder::beginPiece(const std::string& material) {
     const auto found = std::ranges::find(mesh_.materials, material);
     material_ = static_cast<uint32_t>(found - mesh_.materials.begin());
@@ -74,16 +84,6 @@ void MeshBuilder::addOutline(std::span<const CVector3> outline, const CVector3& 
 
 void MeshBuilder::addBone(const Mesh::Bone& bone) {
     mesh_.bones.push_back(bone);
-}
-
-std::vector<uint32_t> MeshBuilder::follow(const std::vector<std::string>& bones) {
-    std::vector<uint32_t> numbers;
-    for (const std::string& name : bones) {
-        const auto found = std::ranges::find(mesh_.bones, name, &Mesh::Bone::name);
-        if (found == mesh_.bones.end()) throw std::runtime_error("there is no bone '" + name + "' above");
-        numbers.push_back(static_cast<uint32_t>(found - mesh_.bones.begin()));
-    }
-    return std::exchange(followed_, numbers);
 }
 
 void MeshBuilder::addPortal(const std::array<CVector3, 4>& corners) {

@@ -63,11 +63,6 @@ public:
     void addOutline(std::span<const CVector3> corners, const CVector3& normal);
 
     void addBone(const Mesh::Bone& bone);
-    // What is added from now on follows the bones with these names. Returns what it was before.
-    std::vector<uint32_t> follow(const std::vector<std::string>& bones);
-    void follow(std::vector<uint32_t> bones) { followed_ = std::move(bones); }
-    const std::vector<uint32_t>& followed() const { return followed_; }
-
     void addPortal(const std::array<CVector3, 4>& corners);
     size_t positionCount() const { return mesh_.positions.size(); }
     // What is old is nowhere quite straight: moves the positions from `first` on, by up to so many metres.
@@ -84,6 +79,19 @@ public:
     private:
         MeshBuilder& builder_;
         CMatrix before_;
+    };
+
+    // The same for the bones that it follows, by their names.
+    class Following {
+    public:
+        Following(MeshBuilder& builder, std::span<const std::string> bones);
+        ~Following() { builder_.followed_ = before_; }
+        Following(const Following&) = delete;
+        Following& operator=(const Following&) = delete;
+
+    private:
+        MeshBuilder& builder_;
+        std::vector<uint32_t> before_;
     };
 
 private:

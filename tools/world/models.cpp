@@ -6,6 +6,7 @@
 #include "wall.h"
 
 #include <algorithm>
+#include <optional>
 #include <sstream>
 #include <stdexcept>
 
@@ -152,21 +153,19 @@ void Models::addModel(MeshBuilder& builder, const std::string& name) {
     open_.pop_back();
 }
 
-// All elements can be moved, turned and repeated.
+// All elements can be moved, turned and repeated, be worn, and follow bones.
 void Models::add(MeshBuilder& builder, const host::Element& element) {
+    std::optional<MeshBuilder::Following> following;
+    if (element.has("bones")) following.emplace(builder, splitNames(element.get<std::string>("bones")));
+    const size_t first = builder.positionCount();
     const auto at = element.get("at", CVector3()), step = element.get("step", CVector3());
-    const float turn = element.get("turn", 0.0f), turnStep = element.get("turnstep", 0.0f),
-                worn = element.get("worn", 0.0f);
+    const float turn = element.get("turn", 0.0f), turnStep = element.get("turnstep", 0.0f);
     for (uint32_t i = 0; i < element.get("count", 1u); ++i) {
         const auto number = static_cast<float>(i);
-        const size_t first = builder.positionCount();
-        const std::vector<uint32_t> before =
-            element.has("bones") ? builder.follow(splitNames(element.get<std::string>("bones"))) : builder.followed();
         const MeshBuilder::Moved moved(builder, makePlacement(at + step * number, turn + turnStep * number));
         addOnce(builder, element);
-        if (worn > 0) builder.wear(first, worn);
-        builder.follow(before);
     }
+    builder.wear(first, element.get("worn", 0.0f));
 }
 
 void Models::addOnce(MeshBuilder& builder, const host::Element& element) {

@@ -13,7 +13,7 @@ std::vector<Thing> readThings(const host::Element& description) {
             const CVector3 at = element.get<CVector3>("at") + element.get("step", CVector3()) * static_cast<float>(i) +
                                 CVector3{random.stray(disorder), 0, random.stray(disorder)};
             const float turn = element.get("turn", 0.0f) + random.stray(disorder * 100);
-            things.push_back({element.get<std::string>("model"), makePlacement(at, turn)});
+            things.push_back({element.get<std::string>("model"), makePlacement(at, turn), element.get("moves", false)});
         }
     }
     return things;

@@ -10,6 +10,7 @@
 struct Thing {
     std::string model;
     CMatrix place;
+    bool moves;  // the host moves it: its light and its shadow can't be baked
 };
 
 // From a description, with all rows and all disorder.

@@ -116,6 +116,65 @@ std::vector<Segment> makeSegments(const Sweep& sweep, CVector3 (*findRight)(std:
     return segments;
 }
 
+bool isRound(const Loft& loft) {
+    return loft.to - loft.from >= 360;
+}
+
+// Between the rings: a row for each of them. Where one closes, its first place is there again as its last.
+struct Skin {
+    Vertex& at(size_t row, size_t column) { return vertices[row * columns + column]; }
+
+    size_t columns;
+    std::vector<Vertex> vertices;
+    CVector3 wayAtBegin, wayAtEnd;
+};
+
+Skin layRings(const Loft& loft) {
+    Sweep path;
+    float widest = 0;
+    for (const Loft::Ring& ring : loft.rings) {
+        path.path.push_back(ring.at);
+        widest = std::max({widest, ring.size.x, ring.size.y});
+    }
+    if (path.path.size() < 2) throw std::runtime_error("a skin needs two rings or more");
+    const std::vector<Segment> segments = makeSegments(path, findSide);
+    Skin skin = {.columns = loft.sides + size_t{1},
+                 .vertices = {},
+                 .wayAtBegin = cross(segments.front().right, segments.front().up),
+                 .wayAtEnd = cross(segments.back().right, segments.back().up)};
+    for (size_t row = 0; row < loft.rings.size(); ++row) {
+        const Loft::Ring& ring = loft.rings[row];
+        const Station& station = row < segments.size() ? segments[row].begin : segments.back().end;
+        for (size_t column = 0; column < skin.columns; ++column) {
+            const float part = static_cast<float>(column) / static_cast<float>(loft.sides);
+            const float angle = (loft.from + (loft.to - loft.from) * part) * pi / 180;
+            const CVector2 size = ring.size * (1 + ring.depth * std::cos(static_cast<float>(loft.folds) * angle));
+            skin.vertices.push_back(
+                {station.place + station.right * (size.x * std::sin(angle)) + station.up * (size.y * std::cos(angle)),
+                 {},
+                 {part * 2 * pi * widest, -station.length}});
+        }
+    }
+    return skin;
+}
+
+// Each place gets the mean normal of the faces around it.
+void smooth(Skin& skin, const Loft& loft) {
+    for (size_t row = 0; row + 1 < loft.rings.size(); ++row)
+        for (size_t column = 0; column < loft.sides; ++column) {
+            Vertex &a = skin.at(row, column), &b = skin.at(row, column + 1), &c = skin.at(row + 1, column + 1),
+                   &d = skin.at(row + 1, column);
+            const CVector3 out = cross(d.position - b.position, c.position - a.position);
+            for (Vertex* const corner : {&a, &b, &c, &d}) corner->normal += loft.showsInside ? -out : out;
+        }
+    for (size_t row = 0; row < loft.rings.size(); ++row) {
+        Vertex &first = skin.at(row, 0), &last = skin.at(row, loft.sides);
+        if (isRound(loft)) first.normal = last.normal = first.normal + last.normal;
+        for (size_t column = 0; column < skin.columns; ++column)
+            skin.at(row, column).normal = normalizeVector3(skin.at(row, column).normal);
+    }
+}
+
 }  // namespace
 
 void addBox(MeshBuilder& builder, const CBounds3D& box, float soft) {
@@ -230,58 +289,20 @@ void addSwept(MeshBuilder& builder, const Sweep& sweep) {
 }
 
 void addLofted(MeshBuilder& builder, const Loft& loft) {
-    Sweep path;
-    for (const Loft::Ring& ring : loft.rings) path.path.push_back(ring.at);
-    if (path.path.size() < 2) throw std::runtime_error("a skin needs two rings or more");
-    const std::vector<Segment> segments = makeSegments(path, findSide);
-    const size_t columns = loft.sides + 1;
-    std::vector<Vertex> grid;
-    float widest = 0;
-    for (const Loft::Ring& ring : loft.rings) widest = std::max({widest, ring.size.x, ring.size.y});
-    for (size_t row = 0; row < loft.rings.size(); ++row) {
-        const Station& station = row < segments.size() ? segments[row].begin : segments.back().end;
-        for (size_t column = 0; column < columns; ++column) {
-            const float part = static_cast<float>(column) / static_cast<float>(loft.sides);
-            const float angle = (loft.from + (loft.to - loft.from) * part) * pi / 180;
-            const float fold = 1 + loft.rings[row].depth * std::cos(static_cast<float>(loft.folds) * angle);
-            const CVector2 size = loft.rings[row].size * fold;
-            grid.push_back(
-                {station.place + station.right * (size.x * std::sin(angle)) + station.up * (size.y * std::cos(angle)),
-                 {},
-                 {part * 2 * pi * widest, -station.length}});
-        }
-    }
-
-    // Each place has the mean normal of the faces around it; where a ring closes, its two ends are one place.
-    const bool isClosed = loft.to - loft.from >= 360;
-    const auto at = [&](size_t row, size_t column) -> Vertex& { return grid[row * columns + column]; };
+    Skin skin = layRings(loft);
+    smooth(skin, loft);
     for (size_t row = 0; row + 1 < loft.rings.size(); ++row)
         for (size_t column = 0; column < loft.sides; ++column) {
-            Vertex* const corners[] = {&at(row, column), &at(row, column + 1), &at(row + 1, column + 1),
-                                       &at(row + 1, column)};
-            const CVector3 normal =
-                cross(corners[2]->position - corners[0]->position, corners[3]->position - corners[1]->position) *
-                (loft.showsInside ? 1.0f : -1.0f);
-            for (Vertex* const corner : corners) corner->normal += normal;
-        }
-    for (size_t row = 0; row < loft.rings.size(); ++row) {
-        if (isClosed) at(row, 0).normal = at(row, loft.sides).normal = at(row, 0).normal + at(row, loft.sides).normal;
-        for (size_t column = 0; column < columns; ++column)
-            at(row, column).normal = normalizeVector3(at(row, column).normal);
-    }
-    for (size_t row = 0; row + 1 < loft.rings.size(); ++row)
-        for (size_t column = 0; column < loft.sides; ++column) {
-            const Vertex corners[] = {at(row, column), at(row, column + 1), at(row + 1, column + 1),
-                                      at(row + 1, column)};
+            const Vertex corners[] = {skin.at(row, column), skin.at(row, column + 1), skin.at(row + 1, column + 1),
+                                      skin.at(row + 1, column)};
             builder.addFace(corners);
         }
     if (!loft.showsEnds) return;
-    for (const auto& [row, side] : {std::pair{size_t{0}, -1.0f}, {loft.rings.size() - 1, 1.0f}}) {
-        const Segment& segment = row == 0 ? segments.front() : segments.back();
+    for (const auto& [row, normal] : {std::pair{size_t{0}, -skin.wayAtBegin}, {loft.rings.size() - 1, skin.wayAtEnd}}) {
         std::vector<CVector3> outline;
-        for (size_t column = 0; column < columns - (isClosed ? 1 : 0); ++column)
-            outline.push_back(at(row, column).position);
-        builder.addOutline(outline, cross(segment.right, segment.up) * side);
+        for (size_t column = 0; column < skin.columns - (isRound(loft) ? 1 : 0); ++column)
+            outline.push_back(skin.at(row, column).position);
+        builder.addOutline(outline, normal);
     }
 }
 
