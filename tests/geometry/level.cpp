@@ -79,6 +79,22 @@ struct Rooms {
     std::vector<std::array<int, 3>> faces, outside;
 };
 
+// Two squares of one material that look towards -z: a near one on the left, and one further away on the right.
+std::string describeSquares() {
+    std::vector<CVector3> corners;
+    for (const CVector3& center : {CVector3{-1.5f, 0, 6}, {2.5f, 0, 10}})
+        for (const CVector3& corner : {CVector3{-1, -1, 0}, {-1, 1, 0}, {1, 1, 0}, {1, -1, 0}})
+            corners.push_back(center + corner);
+    constexpr std::array<int, 3> faces[] = {{0, 1, 2}, {4, 5, 6}, {0, 2, 3}, {4, 6, 7}};
+    return describeTriangles(corners, faces, uint64ToBase36(SceneKit::firstTexture));
+}
+
+// One sees from neither room into the other.
+constexpr const char* rooms = R"(<Rooms>
+    <Room name="near" from="-9, -9, -1" to="9, 9, 8"/>
+    <Room name="far" from="-9, -9, 8" to="9, 9, 16"/>
+</Rooms>)";
+
 constexpr const char* portal = R"(<root><Transform><e t="9">0,0,0,1</e><e t="7">0,0,1</e></Transform><Mesh>
     <Vertices><e t="7">-0.6,-1.1,0</e><e t="7">-0.6,1.1,0</e><e t="7">1.1,1.1,0</e><e t="7">1.1,-1.1,0</e></Vertices>
     <PolyFaces><e><e t="2">0</e><e t="2">1</e><e t="2">2</e><e t="2">3</e><e t="2">0</e></e></PolyFaces></Mesh></root>)";
@@ -94,10 +110,10 @@ constexpr const char* polygons = R"(<root><Transform><e t="9">0,0,0,1</e><e t="7
         <e><e t="2">1</e><e t="2">2</e><e t="2">3</e><e t="2">0</e></e></PolyFaces></Mesh></root>)";
 
 struct LevelKit : SceneKit {
-    explicit LevelKit(const std::string& configuration = drawing) : SceneKit(configuration) {
+    explicit LevelKit(const std::string& configuration = drawing, const std::string& description = Rooms().describe())
+        : SceneKit(configuration) {
         addTexture(flatImage(0xFFFFFFFF));
         scene->setAmbientColor({1, 1, 1});
-        const std::string description = Rooms().describe();
         CMemoryReadStream stream(description);
         IGeneric* data = nullptr;
         level.reset(geometry.createGeometryLevel(stream, nullptr, &data));
@@ -167,32 +183,38 @@ TEST(LevelGeometry, DrawsSectorsThatAreSeen) {
     EXPECT_EQ(kit.save(), saved);
 }
 
-// Rooms that one can look through share a page.
+// The near square lies in the shade. Rooms that one can look through share a page.
 TEST(LevelGeometry, PutsBakedLightOnAPageForEachPartOfIt) {
-    LevelKit kit;
+    LevelKit kit(SceneKit::drawing, describeSquares());
     kit.scene->setAmbientColor({});
     kit.scene->addGeometry(kit.level.get(), IScene::normal);
     const auto& data = *queryInterface<CSceneryImportData>(kit.importData.get());
-    ASSERT_TRUE(kit.importPortals(portal)) << kit.sink.lastText();
-    EXPECT_EQ(kit.seen(), "");
+    for (const bool hasOpening : {true, false}) {
+        std::string plan = rooms;
+        if (hasOpening)
+            plan =
+                replaceAll(plan, "</Rooms>", R"(<Opening rooms="near, far" from="-1, -2, 8" to="1, 2, 8"/></Rooms>)");
+        kit.host.services.rooms = host::RoomPlan::read(plan);
+        ASSERT_TRUE(kit.importPortals(polygons));
+        EXPECT_EQ(kit.seen(), "");
 
-    BakeKit bake(kit);
-    ILightmapObject& object = bake.add(*kit.level, kit.importData.get());
-    for (const uint32_t channel : {0u, 3u}) bake.addSun(channel);
-    for (const uint32_t channel : {3u, 0u, 3u})
-        ASSERT_TRUE(bake.store(*kit.level, object, kit.importData.get(), 4, channel)) << bake.sink.lastText();
-    EXPECT_EQ(kit.seen(), "near far ");
-    EXPECT_EQ(data.pages->getLightmapCount(), 6u) << "a former page makes room for the next";
+        BakeKit bake(kit);
+        ILightmapObject& object = bake.add(*kit.level, kit.importData.get());
+        for (const uint32_t channel : {0u, 3u}) bake.addSun(channel);
+        for (const uint32_t channel : {3u, 0u, 3u})
+            ASSERT_TRUE(bake.store(*kit.level, object, kit.importData.get(), 4, channel)) << bake.sink.lastText();
+        EXPECT_EQ(kit.seen(), "near far ");
+        EXPECT_EQ(data.pages->getLightmapCount(), hasOpening ? 3u : 6u) << "a former page makes room for the next";
 
-    bake.addShade({-50, 0, 3.2f});
-    ASSERT_TRUE(bake.store(*kit.level, object, kit.importData.get(), 4)) << bake.sink.lastText();
-    EXPECT_EQ(kit.seen(), "near ");
-
+        bake.addShade({-50, 0, 5});
+        ASSERT_TRUE(bake.store(*kit.level, object, kit.importData.get(), 4)) << bake.sink.lastText();
+        EXPECT_EQ(kit.seen(), "far ");
+    }
     const std::string saved = kit.save();
     kit.load(saved);
     kit.level->setAllVisible(true);
     kit.scene->addGeometry(kit.level.get(), IScene::normal);
-    EXPECT_EQ(kit.seen(), "near ");
+    EXPECT_EQ(kit.seen(), "far ");
     EXPECT_EQ(kit.save(), saved);
 }
 
