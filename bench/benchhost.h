@@ -24,7 +24,7 @@ private:
     }
 };
 
-// Waits until everything is drawn.
+// Waits until everything is drawn. Within a scene, where it costs no change of OpenGL's context each time that it asks.
 inline void finish(IDirect3DDevice9& device) {
     ComPtr<IDirect3DQuery9> query;
     device.CreateQuery(D3DQUERYTYPE_EVENT, query.put());

@@ -27,9 +27,7 @@ void CEffectCustomInstNormal::submit(const CViewRenderInfo& view, const CObb3D& 
     forEachSide(output.sides, requestFor(output, view, chunk.getFog().type), [&](const PassRequest& request) {
         auto& [passes, pointPass] = passes_.get(request, find);
         for (CEffectPass& pass : passes) {
-            pass.prepareTextures();
-            CRenderQueueSimple& bucket = &pass == &passes.front() ? first : further;
-            bucket.addItem(pass.renderKey(sceneImage), box.center, chunk, pass);
+            pass.submit(&pass == &passes.front() ? first : further, box.center, chunk, sceneImage);
         }
         if (!pointPass || drawn_.lights.points.empty()) return;
         pointPass->prepareTextures();
@@ -49,9 +47,8 @@ void CEffectCustomInstNormal::submitAlphaOnly(const CViewRenderInfo& view, const
     };
     forEachSide(output.sides, requestFor(output, view, 0), [&](const PassRequest& request) {
         for (CEffectPass& pass : alphaPasses_.get(request, find).passes) {
-            pass.prepareTextures();
-            queue.bucket(isTested ? CScenePassQueue::alphaTested : CScenePassQueue::opaque)
-                .addItem(pass.renderKey(nullptr), box.center, chunk, pass);
+            pass.submit(queue.bucket(isTested ? CScenePassQueue::alphaTested : CScenePassQueue::opaque), box.center,
+                        chunk, nullptr);
         }
     });
 }

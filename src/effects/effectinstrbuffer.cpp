@@ -16,10 +16,8 @@ void CEffectCustomInstRBuffer::submit(const CObb3D& box, IMaterialRenderChunkVie
             core.log("Error generating RBuffer pass for effect '" + uint64ToBase36(drawn_.effect.getID()) + "'",
                      LogLevel::error);
     }
-    if (!pass_) return;
-    pass_->prepareTextures();
     // No shadow falls on what only bends.
-    queue.addItem(pass_->renderKey(core.internals().transparent()), box.center, chunk, *pass_);
+    if (pass_) pass_->submit(queue, box.center, chunk, core.internals().transparent());
 }
 
 }  // namespace renderer

@@ -75,9 +75,7 @@ public:
           view_(view),
           isFirst_(pass.shape_.isFirst),
           firstPoint_(firstPoint),
-          stream_(pass.firstFreeStream_) {
-        chunk.getWorldMatrix(&world_);
-    }
+          stream_(pass.firstFreeStream_) {}
 
     // For the functions that go through programs
     uint32_t lightCount(uint32_t LightCounts::*, const CPassDesc&) { return program_.readListCount(); }
@@ -123,13 +121,16 @@ public:
     }
 
     // Values
-    const CMatrix& world() const { return world_; }
+    const CMatrix& world() {
+        if (!world_) chunk_.getWorldMatrix(&world_.emplace());
+        return *world_;
+    }
     const CMatrix& inverseWorld() {
-        if (!inverseWorld_) inverseWorld_ = invertRigidMatrix(world_);
+        if (!inverseWorld_) inverseWorld_ = invertRigidMatrix(world());
         return *inverseWorld_;
     }
     const CMatrix& worldView() {
-        if (!worldView_) worldView_ = multiplyAffineMatrix(world_, view_.view);
+        if (!worldView_) worldView_ = multiplyAffineMatrix(world(), view_.view);
         return *worldView_;
     }
     const CMatrix4& worldViewProjection() const { return chunk_.getWorldViewProjection(); }
@@ -180,10 +181,10 @@ public:
         return view_.scene.getChannelColor(material_.lights.vertexLightmaps[i].channel);
     }
     // For places of the object. Twice the distance is what shaders expect.
-    CVector4 distancePlane() const {
+    CVector4 distancePlane() {
         const CVector4 plane = view_.clipPlane.value_or(CVector4());
         const CVector3 normal = {plane.x, plane.y, plane.z};
-        const auto& [x, y, z, origin] = world_.rows;
+        const auto& [x, y, z, origin] = world().rows;
         return CVector4{dot(x, normal), dot(y, normal), dot(z, normal), dot(origin, normal) + plane.w} * 2;
     }
 
@@ -196,8 +197,7 @@ private:
     const bool isFirst_;
     const uint32_t firstPoint_;
     uint32_t stream_;
-    CMatrix world_;
-    std::optional<CMatrix> inverseWorld_, worldView_;
+    std::optional<CMatrix> world_, inverseWorld_, worldView_;
 };
 
 CEffectPass::CEffectPass(const DrawnMaterial& material, std::shared_ptr<const DBEffectData> record,
@@ -276,12 +276,19 @@ void CEffectPass::upload(IMaterialRenderChunkView& chunk, const CViewRenderInfo&
     if (draw.rectangle) setScissor(*device_, *draw.rectangle, view);
 }
 
-void CEffectPass::draw(IRenderChunkView& chunk, CViewRenderInfo& view, const void*, SCENE_RENDER_STAT*) {
-    IRenderChunkNormal* const faces = material_->object.getNormalChunk();
-    if (!faces) return;
+void CEffectPass::submit(CRenderQueueSimple& queue, const CVector3& position, IMaterialRenderChunkView& chunk,
+                         IDirect3DBaseTexture9* sceneImage) {
+    prepareTextures();
+    // Draws come in another order than objects lie in memory: what they need is looked up here.
+    if (const IRenderChunkNormal* const faces = material_->object.getNormalChunk())
+        queue.addItem(renderKey(sceneImage), position, chunk, *this, faces);
+}
+
+void CEffectPass::draw(IRenderChunkView& chunk, CViewRenderInfo& view, const void* data, SCENE_RENDER_STAT*) {
+    auto& faces = *static_cast<IRenderChunkNormal*>(const_cast<void*>(data));
     auto& surface = static_cast<IMaterialRenderChunkView&>(chunk);
     upload(surface, view, {});
-    faces->draw(surface, view, nullptr);
+    faces.draw(surface, view, nullptr);
 }
 
 std::optional<ScreenRect> findLitRectangle(const EffectPointLight& light, const CViewRenderInfo& view) {

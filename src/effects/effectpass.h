@@ -25,6 +25,9 @@ public:
     // False when its shaders are gone, or the mesh has no room for its lightmaps.
     bool canBeDrawn() const;
 
+    // To be drawn by a queue.
+    void submit(CRenderQueueSimple& queue, const CVector3& position, IMaterialRenderChunkView& chunk,
+                IDirect3DBaseTexture9* sceneImage);
     // Textures that move are drawn anew where that is due. Before each frame's first draw.
     void prepareTextures() const;
     // For render queues, which set the shaders, the states and the first four textures. It stays the same for as long
@@ -32,9 +35,6 @@ public:
     const RenderKeyPtr& renderKey(IDirect3DBaseTexture9* sceneImage);
     // Sets everything but what the key sets. The scissor test is on behind it when there is a rectangle.
     void upload(IMaterialRenderChunkView& chunk, const CViewRenderInfo& view, const Draw& draw) const;
-
-    // Draws the faces of the material, for queues.
-    void draw(IRenderChunkView& chunk, CViewRenderInfo& view, const void*, SCENE_RENDER_STAT*) override;
 
     const DBEffectData& record() const { return *record_; }
 
@@ -51,6 +51,7 @@ private:
     };
 
     void setTextures(IMaterialRenderChunkView& chunk, bool withFirst) const;
+    void draw(IRenderChunkView& chunk, CViewRenderInfo& view, const void* faces, SCENE_RENDER_STAT*) override;
 
     // What each draw needs comes first.
     IDirect3DDevice9* device_;

@@ -46,11 +46,6 @@ public:
     }
 
     CGeometryImpl& getGeometry() override { return geometry_; }
-    ColorRGB getLightingColor() override {
-        const CDynamicLightReceiver* const source =
-            geometry_.composite_ ? geometry_.composite_->dynamicReceiver() : nullptr;
-        return source ? source->ambient() : ColorRGB();
-    }
     std::span<const CVector3> getFaceCenters(uint32_t material) override {
         geometry_.updateSkin();
         return geometry_.materials_[material]->faceCenters;
@@ -58,6 +53,11 @@ public:
 
 private:
     CMatrix getWorld() const override { return geometry_.world(); }
+    ColorRGB findLightingColor() const override {
+        const CDynamicLightReceiver* const source =
+            geometry_.composite_ ? geometry_.composite_->dynamicReceiver() : nullptr;
+        return source ? source->ambient() : ColorRGB();
+    }
     CObb3D getWorldBox() override { return geometry_.getBox(); }
     bool isInSight() const override { return !geometry_.visibility_ || geometry_.visibility_->isVisible(sceneView()); }
     CGeomTransparency* getTransparency() override { return &geometry_; }

@@ -93,16 +93,9 @@ public:
     }
 
     CGeometryImpl& getGeometry() override { return geometry_; }
-    ColorRGB getLightingColor() override {
-        const CDynamicLightReceiver* const source = geometry_.lightSource();
-        return source ? source->ambient() : ColorRGB();
-    }
     std::span<const LeafRange> getVisibleLeaves(const CGeomClipper* clipper) override {
-        const CVisObjGeomTree* const tree = geometry_.seenTree();
-        if (!tree) {
-            leaves_ = {geometry_.allLeaves()};
-            return leaves_;
-        }
+        const CVisObjGeomTree* const tree = isWhole_ && !clipper ? nullptr : geometry_.seenTree();
+        if (!tree) return {&all_, 1};
         if (!clipper) return tree->visibleLeaves(sceneView());
         const CObb3D box = clipper->getBox({});
         tree->collectVisibleAt(sceneView(), box.center, length(box.extents), leaves_);
@@ -111,6 +104,10 @@ public:
 
 private:
     CMatrix getWorld() const override { return geometry_.world(); }
+    ColorRGB findLightingColor() const override {
+        const CDynamicLightReceiver* const source = geometry_.lightSource();
+        return source ? source->ambient() : ColorRGB();
+    }
     CObb3D getWorldBox() override { return geometry_.getBox(); }
     bool isInSight() const override {
         if (const CVisObjGeomTree* const tree = geometry_.seenTree()) return tree->isVisible(sceneView());
@@ -119,7 +116,10 @@ private:
     CGeomTransparency* getTransparency() override { return &geometry_; }
     bool receivesFogVolumes() const override { return geometry_.receivesFogVolumes_ || geometry_.isDynamicReceiver_; }
     void collectParts(Faces faces, std::vector<Part>& parts) override {
+        all_ = geometry_.allLeaves();
+        isWhole_ = false;
         const std::span<const LeafRange> leaves = getVisibleLeaves(nullptr);
+        isWhole_ = leaves.size() == 1 && leaves.front() == all_;
         const CMatrix world = geometry_.world();
         for (const std::unique_ptr<Material>& material : geometry_.materials_) {
             if (material->effect() && (faces == Faces::all || material->shared().hasFacesIn(leaves)))
@@ -128,6 +128,8 @@ private:
     }
 
     CGeometryRigid& geometry_;
+    LeafRange all_;
+    bool isWhole_ = false;  // as most are: then drawing need not ask the scene
     std::vector<LeafRange> leaves_;
 };
 

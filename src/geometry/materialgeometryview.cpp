@@ -28,6 +28,7 @@ void CMaterialGeometryView::submitOpaque(CScenePassQueue& queue, CViewRenderInfo
 
 void CMaterialGeometryView::setCamera(CViewRenderInfo& view) {
     worldViewProjection_ = multiplyMatrix4(expandAffineMatrix(getWorld()), view.viewProjection);
+    lightingColor_ = findLightingColor();
 }
 
 void CMaterialGeometryView::render(CScenePassQueue& queue, CViewRenderInfo& view) {
@@ -79,7 +80,7 @@ IMaterialRenderChunkView::Fog CMaterialGeometryView::getFog() {
 }
 
 bool CMaterialGeometryView::isReceiving() {
-    return getGeometry().getInterface()->isVisible() && isInSight();
+    return isInSight() && getGeometry().getInterface()->isVisible();
 }
 
 void CMaterialGeometryView::drawSecondDepth(CViewRenderInfo& view, const ShadowMapRecord& map) {
@@ -93,8 +94,7 @@ void CMaterialGeometryView::drawShadow(CViewRenderInfo& view, CShadowReceiverGro
 }
 
 bool CMaterialGeometryView::isShownIn(const CViewRenderInfo& view) {
-    IGeometry& geometry = *getGeometry().getInterface();
-    return geometry.isVisible() && (!view.isPlanar || geometry.isVisibleInPlanarViews()) && isInSight();
+    return !view.isPlanar || getGeometry().getInterface()->isVisibleInPlanarViews();
 }
 
 const std::vector<CMaterialGeometryView::Part>& CMaterialGeometryView::partsToDraw(Faces faces) {

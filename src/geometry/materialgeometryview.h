@@ -44,6 +44,7 @@ public:
     virtual IDirect3DBaseTexture9* getSceneRenderTexture(uint32_t /*entry*/, uint32_t /*use*/) { return nullptr; }
 
     // CGeometryView
+    bool isShown() final { return isReceiving(); }
     void setCamera(CViewRenderInfo& view) final;
     void render(CScenePassQueue& queue, CViewRenderInfo& view) final;
     void renderDepth(CScenePassQueue& queue, CViewRenderInfo& view) final;
@@ -55,7 +56,7 @@ public:
     IEffectSceneView& getSceneView() final;
     bool getWorldMatrix(CMatrix* matrix) final;
     const CMatrix4& getWorldViewProjection() final { return worldViewProjection_; }
-    ColorRGB getLightingColor() override { return {}; }
+    ColorRGB getLightingColor() final { return lightingColor_; }
     IDirect3DBaseTexture9* getSceneImage() final;
     Fog getFog() final;
 
@@ -72,6 +73,8 @@ protected:
     virtual CMatrix getWorld() const = 0;
     // Whether the scene's view sees anything of the geometry, provided that it is not switched off.
     virtual bool isInSight() const = 0;
+    // What the lighting grid gives it in this frame.
+    virtual ColorRGB findLightingColor() const { return {}; }
     virtual void collectParts(Faces faces, std::vector<Part>& parts) = 0;
     // Null for a geometry that is never seen through.
     virtual CGeomTransparency* getTransparency() = 0;
@@ -83,6 +86,7 @@ private:
     const std::vector<Part>& partsToDraw(Faces faces = Faces::visible);
 
     CMatrix4 worldViewProjection_;
+    ColorRGB lightingColor_;
     bool shadowed_ = false;
     std::vector<Part> parts_;  // kept for its memory
 };

@@ -7,8 +7,8 @@ namespace renderer {
 class CGeometryImpl;
 class CSceneView;
 
-// A geometry in one view of its scene. In each frame it hears of the camera first, then it is asked for each pass, and
-// queues what it has to show there. What is hidden queues nothing.
+// A geometry in one view of its scene. In each frame, if it is shown there, it hears of the camera first, then it is
+// asked for each pass, and queues what it has to show there.
 class CGeometryView {
 public:
     explicit CGeometryView(CSceneView& sceneView) : sceneView_(sceneView) {}
@@ -17,6 +17,8 @@ public:
     CGeometryView& operator=(const CGeometryView&) = delete;
 
     virtual CGeometryImpl& getGeometry() = 0;
+    // Asked when the view knows what it sees.
+    virtual bool isShown() { return true; }
     virtual void setCamera(CViewRenderInfo&) {}
     virtual void render(CScenePassQueue&, CViewRenderInfo&) {}
     virtual void renderDepth(CScenePassQueue&, CViewRenderInfo&) {}  // for shadows; nothing that is seen through

@@ -119,7 +119,7 @@ IEffectSceneView::FogDepthTarget CRootSceneView::getFogDepthTarget() {
 }
 
 void CRootSceneView::renderFogVolume(const FogVolume& fog, CRenderQueueSimple& queue, CViewRenderInfo& view) {
-    for (const auto& geometry : geometryViews_) geometry->renderFogVolume(fog, queue, view);
+    for (const Shown& shown : shown_) shown.geometry->renderFogVolume(fog, queue, view);
 }
 
 IDirect3DPixelShader9* CRootSceneView::getFogShader() {
@@ -161,9 +161,7 @@ CViewRenderInfo CRootSceneView::describeView(CCamera& camera) const {
 
 // Everything finds its place, and what is visible is found.
 void CRootSceneView::prepare(SceneFrame& frame) {
-    for (size_t i = 0; i < geometryViews_.size(); ++i) {
-        const auto& [geometry, layer] = scene_->geometries()[i];
-        geometryViews_[i]->setCamera(layer == IScene::foreground ? frame.foreground : frame.main);
+    for (const auto& [geometry, layer] : scene_->geometries()) {
         if (layer != IScene::foreground) geometry->updateEntity();
         frame.hasForeground |= layer == IScene::foreground;
         frame.hasBackground |= layer == IScene::background;
@@ -171,6 +169,9 @@ void CRootSceneView::prepare(SceneFrame& frame) {
     scene_->updateFrame();
     visibility_->setCamera(camera_.viewMatrix(), camera_.finiteProjection());
     visibility_->update();
+    findShown();
+    for (const auto& [geometry, layer] : shown_)
+        geometry->setCamera(layer == IScene::foreground ? frame.foreground : frame.main);
     const D3DSURFACE_DESC size = describeSurface();
     rBuffer_.prepare(*this);
     postProcess_.prepare(size);

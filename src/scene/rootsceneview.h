@@ -50,8 +50,8 @@ public:
 
     template <typename Visit>
     void forEachGeometry(IScene::Layer layer, Visit&& visit) const {
-        for (size_t i = 0; i < geometryViews_.size(); ++i)
-            if (scene_->geometries()[i].layer == layer) visit(*geometryViews_[i]);
+        for (const Shown& shown : shown_)
+            if (shown.layer == layer) visit(*shown.geometry);
     }
 
     // What happens to the scene.

@@ -15,7 +15,9 @@ void CSceneView::addGeometry(CGeometryImpl& geometry) {
 
 void CSceneView::removeGeometry(uint32_t index) {
     // One that could not be added everywhere is missing here.
-    if (index < geometryViews_.size()) geometryViews_.erase(geometryViews_.begin() + index);
+    if (index >= geometryViews_.size()) return;
+    std::erase_if(shown_, [&](const Shown& shown) { return shown.geometry == geometryViews_[index].get(); });
+    geometryViews_.erase(geometryViews_.begin() + index);
 }
 
 void CSceneView::addAllGeometries() {
@@ -25,6 +27,12 @@ void CSceneView::addAllGeometries() {
         removeAllGeometries();  // while the whole view is there
         throw;
     }
+}
+
+void CSceneView::findShown() {
+    shown_.clear();
+    for (size_t i = 0; i < geometryViews_.size(); ++i)
+        if (geometryViews_[i]->isShown()) shown_.push_back({geometryViews_[i].get(), scene_->geometries()[i].layer});
 }
 
 void countDraws(const CViewRenderInfo& view, SCENE_RENDER_STAT* statistics) {

@@ -54,9 +54,17 @@ protected:
     void addAllGeometries();
     void removeAllGeometries() { geometryViews_.clear(); }
 
+    // What is hidden is not touched again in this frame.
+    struct Shown {
+        CGeometryView* geometry;
+        uint32_t layer;
+    };
+    void findShown();
+
     CScene* scene_;  // null when it has ended before its view
     std::unique_ptr<CVisibilitySystem> visibility_;
     std::vector<std::unique_ptr<CGeometryView>> geometryViews_;  // in the order of the scene's geometries
+    std::vector<Shown> shown_;                                   // in the same order
 };
 
 // Adds what was drawn to the statistics, if there are any.

@@ -97,8 +97,6 @@ void CSRView::render(SceneFrame& frame, const CSceneRender& sceneRender, const C
     D3DSURFACE_DESC size;
     surface->GetDesc(&size);
     CViewRenderInfo info = aim(sceneRender, size);
-    for (const auto& geometry : geometryViews_) geometry->setCamera(info);
-
     const ScreenRect shown = use_.isBent ? growForBending(area) : area;
     const bool isPart = shown != wholeScreen;
     look(info, sceneRender, isPart ? std::optional(shown) : std::nullopt);
@@ -154,7 +152,11 @@ void CSRView::look(const CViewRenderInfo& info, const CSceneRender& sceneRender,
 void CSRView::draw(CViewRenderInfo& info, SCENE_RENDER_STAT* statistics) {
     scene_->skyBox().render(info.view, projection_, info.lens.near, info.isMirrored);
     const ScopedQueue queue(queue_);
-    for (const auto& geometry : geometryViews_) geometry->render(queue_, info);
+    findShown();
+    for (const Shown& shown : shown_) {
+        shown.geometry->setCamera(info);
+        shown.geometry->render(queue_, info);
+    }
     queue_.render(info, statistics);
     countDraws(info, statistics);
 }
