@@ -6,8 +6,12 @@
 #include "foundation/streams.h"
 #include "foundation/values.h"
 #include "import/meshtext.h"
+#include "scene/boxgeometry.h"
 #include "scene/scenekit.h"
 
+#include <fstream>
+#include <numbers>
+#include <random>
 #include <set>
 
 using namespace renderer;
@@ -282,6 +286,49 @@ TEST(LevelGeometry, ShowsItsPortalsAsAShape) {
     ASSERT_TRUE(kit.importPortals(portal)) << kit.sink.lastText();
     for (const bool fromSectorData : {false, true})
         EXPECT_NEAR(length(extents(fromSectorData) - CVector3{2, 2.55f, 2}), 0, 1e-5f);
+}
+
+// The level of the demo, with a thing in each room and one in the door between them.
+TEST(LevelGeometry, HidesNothingThatIsInView) {
+    SceneKit kit;
+    const auto read = [&](const char* name) {
+        std::ifstream file(std::string(sampleDataFolder) + "/mesh/" + name, std::ios::binary);
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    };
+    std::string mesh = read("rooms.xml");
+    for (const auto& [name, color] : {std::pair("brick", 0xFFC04020), {"cobbles", 0xFF808080}})
+        mesh = replaceAll(mesh, name, uint64ToBase36(kit.addTexture(kit.flatImage(color))));
+    const std::string polygons = read("rooms_portals.xml");
+    CMemoryReadStream source(mesh), portals(polygons);
+    IGeneric* data = nullptr;
+    const ReleasePtr<IGeometryLevel> level(kit.geometry.createGeometryLevel(source, nullptr, &data));
+    const ReleasePtr<IGeneric> importData(data);
+    ASSERT_TRUE(level->importPortals(&portals, data, &kit.sink)) << kit.sink.lastText();
+    kit.scene->addGeometry(level.get(), IScene::normal);
+    for (const CVector3& place : {CVector3{-2, 1, 2}, {0.3f, 0.5f, 6.2f}, {2, 1, 9}}) {
+        auto* const thing = new BoxGeometry(kit.scenes, {{{place, {0.4f, 0.4f, 0.4f}}, {0, 1, 0}}});
+        kit.scene->addGeometry(static_cast<IGeometry*>(thing), IScene::normal);  // the scene ends it
+    }
+    kit.scene->setAmbientColor({1, 1, 1});
+
+    kit.createView();
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> number(0, 1);
+    SCENE_RENDER_STAT statistics;
+    uint32_t all = 0, inView = 0;
+    for (int i = 0; i < 60; ++i) {
+        const float angle = 2 * std::numbers::pi_v<float> * number(random);
+        const CVector3 eye = {6 * number(random) - 3, 1 + number(random), 14 * number(random) - 2.5f};
+        if (eye.z > 5.6f && eye.z < 6.8f) continue;  // in the wall
+        SceneKit::aim(*kit.view->getCamera(), eye, {std::sin(angle), 0, std::cos(angle)});
+        level->setAllVisible(true);
+        const Picture expected = kit.render({.statistics = &statistics});
+        all += statistics.draws;
+        level->setAllVisible(false);
+        EXPECT_TRUE(matches(kit.render({.statistics = &statistics}), expected)) << toText(eye) << " towards " << angle;
+        inView += statistics.draws;
+    }
+    EXPECT_LT(inView, all * 0.8f);
 }
 
 TEST(LevelGeometry, SurvivesDamagedFiles) {

@@ -189,6 +189,14 @@ TEST(SkinnedGeometry, KnowsItsBonesByTheirNames) {
     EXPECT_TRUE(man->getPrefab()->getBoneBox(1, &box));
 }
 
+TEST(SkinnedPrefab, ComesBackFromItsFile) {
+    CharacterKit kit;
+    const auto man = kit.create();
+    const std::string file = kit.host.read("prefab/man");
+    EXPECT_TRUE(kit.geometry.prefabs().savePrefabs(false, &kit.sink)) << kit.sink.lastText();
+    EXPECT_EQ(kit.host.read("prefab/man"), file);
+}
+
 TEST(SkinnedPrefab, SaysWhatIsWrongWithItsBones) {
     TestRooms rooms;
     const Strip strip("none.tga");
