@@ -78,7 +78,8 @@ Influence importInfluence(const CGenFileNode& weights, uint32_t vertex, size_t b
 
 CGeometryPrefabBAnim::CGeometryPrefabBAnim(Scenes& scenes, const CImportSystem& limits, IReadStream& description,
                                            IMissingTextureCallback* missingTexture)
-    : CGeometryPrefabImpl(nullptr, {}), scenes_(scenes), source_(std::make_shared<CGeomImportDataBAnim>()) {
+    : CMeshPrefab(scenes, nullptr, {}) {
+    source_ = std::make_shared<CGeomImportDataBAnim>();
     CStreamReader reader(description);
     CGenFileNode root;
     root.load(reader);
@@ -110,7 +111,7 @@ CGeometryPrefabBAnim::CGeometryPrefabBAnim(Scenes& scenes, const CImportSystem& 
 // and the bones.
 CGeometryPrefabBAnim::CGeometryPrefabBAnim(Scenes& scenes, CPrefabManager& manager, const WText& name,
                                            CChunkReader& reader)
-    : CGeometryPrefabImpl(&manager, name), scenes_(scenes) {
+    : CMeshPrefab(scenes, &manager, name) {
     reader.openChunk();
     setIdentifier(reader.readValue<uint64_t>());
     reader.openChunk();
@@ -196,20 +197,8 @@ void CGeometryPrefabBAnim::writeBones(CChunkWriter& writer) const {
     writer.endChunk();
 }
 
-void* CGeometryPrefabBAnim::query(uint32_t wanted) {
-    if (wanted == CGeometryPrefabImpl::id) return static_cast<CGeometryPrefabImpl*>(this);
-    if (wanted == IGeometryPrefab::id || wanted == IGeometryPrefabBAnim::id)
-        return static_cast<IGeometryPrefabBAnim*>(this);
-    return nullptr;
-}
-
 void CGeometryPrefabBAnim::validate(engine::IValidator* validator, IUsageCollector* usage) {
     if (source_) materials_.validate(*validator, *usage, source_.get());
-}
-
-CGeomImportDataBAnim* CGeometryPrefabBAnim::findSource(IGeneric* importData) const {
-    const auto* const data = queryInterface<CBAnimImportData>(importData);
-    return data && data->source == source_ ? source_.get() : nullptr;
 }
 
 // Its bones

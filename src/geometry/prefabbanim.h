@@ -3,7 +3,7 @@
 #include "geomath/rotation.h"
 #include "geometry/import/importmaterials.h"
 #include "geometry/materialinstance.h"
-#include "geometry/prefab.h"
+#include "geometry/meshprefab.h"
 #include "geometry/stdmaterialinfo.h"
 
 namespace renderer {
@@ -36,7 +36,8 @@ struct CBAnimImportData final : IGeneric {
 };
 
 // A mesh that follows bones. Its instances say where these are.
-class CGeometryPrefabBAnim final : public CGeometryPrefabImpl, public IGeometryPrefabBAnim {
+class CGeometryPrefabBAnim final
+    : public CMeshPrefab<IGeometryPrefabBAnim, CGeometryBAnim, CBAnimImportData, CGeomImportDataBAnim> {
 public:
     static constexpr PrefabKind prefabKind = PrefabKind::skinned;
     static constexpr uint32_t mostBones = 255;
@@ -62,26 +63,14 @@ public:
     CGeometryPrefabBAnim(Scenes& scenes, CPrefabManager& manager, const WText& name, CChunkReader& reader);
     ~CGeometryPrefabBAnim() override;
 
-    Scenes& scenes() const { return scenes_; }
     MaterialList& materials() { return materials_; }
     const CMatrix& transform() const { return transform_; }  // comes before the bones
     std::span<const Bone> bones() const { return bones_; }
-    const std::shared_ptr<CGeomImportDataBAnim>& source() const { return source_; }  // null when it was not kept
-    // Null for what is no import data of an instance that has this prefab as it was loaded.
-    CGeomImportDataBAnim* findSource(IGeneric* importData) const;
-
-    void addInstance(CGeometryBAnim& instance) { instances_.push_back(&instance); }
-    void removeInstance(CGeometryBAnim& instance) { std::erase(instances_, &instance); }
 
     // CGeometryPrefabImpl
     PrefabKind kind() const override { return prefabKind; }
-    IGeometryPrefab& getInterface() override { return *this; }
-    bool hasImportData() const override { return source_ != nullptr; }
-    void dropImportData() override { source_.reset(); }
 
     // IGeometryPrefabBAnim
-    void* query(uint32_t wanted) override;
-    void getName(ISafeStringW* name) override { name->assign(this->name().c_str()); }
     void validate(engine::IValidator* validator, IUsageCollector* usage) override;
     bool getBoneBox(uint32_t bone, CObb3D* box) override;
     void getBounds(CAabb3D* bounds, const CMatrix* boneMatrices) override;
@@ -94,12 +83,8 @@ private:
     void buildBoneData();
     void changeMesh(uint32_t material, std::unique_ptr<CGeomImportData::CMaterial> mesh);
 
-    Scenes& scenes_;
-    CMatrix transform_;
-    std::shared_ptr<CGeomImportDataBAnim> source_;
     MaterialList materials_;
     std::vector<Bone> bones_;
-    std::vector<CGeometryBAnim*> instances_;
 };
 
 class CGeometryPrefabBAnim::CMatInfo final : public CStdMaterialInfo,

@@ -31,7 +31,7 @@ uint64_t findDiffuseTexture(const CGenFileNode& mesh, CTextureLibrary& textures)
 }  // namespace
 
 CGeometryPrefabPrimitive::CGeometryPrefabPrimitive(CTextureLibrary& textures, IReadStream& description)
-    : CGeometryPrefabImpl(nullptr, {}), textures_(textures) {
+    : CPrefabBase(nullptr, {}), textures_(textures) {
     CStreamReader reader(description);
     CGenFileNode root;
     root.load(reader);
@@ -50,7 +50,7 @@ CGeometryPrefabPrimitive::CGeometryPrefabPrimitive(CTextureLibrary& textures, IR
 // the mesh: 24, 60 and 16 bytes.
 CGeometryPrefabPrimitive::CGeometryPrefabPrimitive(CTextureLibrary& textures, CPrefabManager& manager,
                                                    const WText& name, CChunkReader& reader)
-    : CGeometryPrefabImpl(&manager, name), textures_(textures) {
+    : CPrefabBase(&manager, name), textures_(textures) {
     reader.openChunk();
     setIdentifier(reader.readValue<uint64_t>());
     mesh_ = readTexturedMesh(reader);
@@ -71,13 +71,6 @@ void CGeometryPrefabPrimitive::write(CChunkWriter& writer) const {
     writer.writeValue<CObb3D>(orientedBox_);
     writer.writeValue<CSphere3D>(sphere_);
     writer.endChunk();
-}
-
-void* CGeometryPrefabPrimitive::query(uint32_t wanted) {
-    if (wanted == CGeometryPrefabImpl::id) return static_cast<CGeometryPrefabImpl*>(this);
-    if (wanted == IGeometryPrefab::id || wanted == IGeometryPrefabPrimitive::id)
-        return static_cast<IGeometryPrefabPrimitive*>(this);
-    return nullptr;
 }
 
 void CGeometryPrefabPrimitive::validate(engine::IValidator* validator, IUsageCollector*) {

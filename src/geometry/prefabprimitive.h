@@ -2,7 +2,7 @@
 
 #include "geomath/boxes.h"
 #include "geometry/import/importsimplemesh.h"
-#include "geometry/prefab.h"
+#include "geometry/meshprefab.h"
 #include "textures/texturebase.h"
 
 class CChunkReader;
@@ -13,7 +13,7 @@ class CTextureLibrary;
 
 // The shape of a plant, of which meadows draw thousands: one small mesh with one texture. It keeps all that it was made
 // from, so that it can always be saved.
-class CGeometryPrefabPrimitive final : public CGeometryPrefabImpl, public IGeometryPrefabPrimitive {
+class CGeometryPrefabPrimitive final : public CPrefabBase<IGeometryPrefabPrimitive> {
 public:
     static constexpr PrefabKind prefabKind = PrefabKind::primitive;
 
@@ -31,13 +31,10 @@ public:
 
     // CGeometryPrefabImpl
     PrefabKind kind() const override { return prefabKind; }
-    IGeometryPrefab& getInterface() override { return *this; }
     bool hasImportData() const override { return true; }
     void dropImportData() override {}
 
     // IGeometryPrefabPrimitive
-    void* query(uint32_t wanted) override;
-    void getName(ISafeStringW* name) override { name->assign(this->name().c_str()); }
     void validate(engine::IValidator* validator, IUsageCollector* usage) override;
     uint32_t getVertexCount() override { return static_cast<uint32_t>(mesh_.vertices.size()); }
     uint32_t getFaceCount() override { return static_cast<uint32_t>(mesh_.faces.size()); }

@@ -55,7 +55,8 @@ void CRigidImportData::keepUpWith(const CGeometryPrefabRigid& prefab) {
 
 CGeometryPrefabRigid::CGeometryPrefabRigid(Scenes& scenes, const CImportSystem& limits, IReadStream& description,
                                            IMissingTextureCallback* missingTexture)
-    : CGeometryPrefabImpl(nullptr, {}), scenes_(scenes), source_(std::make_shared<CGeomImportDataRigid>()) {
+    : CMeshPrefab(scenes, nullptr, {}) {
+    source_ = std::make_shared<CGeomImportDataRigid>();
     CStreamReader reader(description);
     CGenFileNode root;
     root.load(reader);
@@ -83,7 +84,7 @@ CGeometryPrefabRigid::CGeometryPrefabRigid(Scenes& scenes, const CImportSystem& 
 //         for each material its lightmap coordinates, if there are any
 CGeometryPrefabRigid::CGeometryPrefabRigid(Scenes& scenes, CPrefabManager& manager, const WText& name,
                                            CChunkReader& reader)
-    : CGeometryPrefabImpl(&manager, name), scenes_(scenes) {
+    : CMeshPrefab(scenes, &manager, name) {
     const bool hasTransform = reader.openChunk() >= formWithTransform;
     setIdentifier(reader.readValue<uint64_t>());
     if (hasTransform) transform_ = reader.readValue<CMatrix>();
@@ -122,20 +123,8 @@ void CGeometryPrefabRigid::write(CChunkWriter& writer) const {
     writer.endChunk();
 }
 
-void* CGeometryPrefabRigid::query(uint32_t wanted) {
-    if (wanted == CGeometryPrefabImpl::id) return static_cast<CGeometryPrefabImpl*>(this);
-    if (wanted == IGeometryPrefab::id || wanted == IGeometryPrefabRigid::id)
-        return static_cast<IGeometryPrefabRigid*>(this);
-    return nullptr;
-}
-
 void CGeometryPrefabRigid::validate(engine::IValidator* validator, IUsageCollector* usage) {
     if (source_) materials_.validate(*validator, *usage, source_.get());
-}
-
-CGeomImportDataRigid* CGeometryPrefabRigid::findSource(IGeneric* importData) const {
-    const auto* const data = queryInterface<CRigidImportData>(importData);
-    return data && data->source == source_ ? source_.get() : nullptr;
 }
 
 // Changes

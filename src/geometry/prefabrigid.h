@@ -1,7 +1,7 @@
 #pragma once
 
 #include "geometry/import/importmaterials.h"
-#include "geometry/prefab.h"
+#include "geometry/meshprefab.h"
 #include "geometry/stdmaterialinfo.h"
 #include "lighting/lightmapsset.h"
 #include "scene/geometryimpl.h"
@@ -36,7 +36,8 @@ private:
 };
 
 // A mesh that its instances show as it is.
-class CGeometryPrefabRigid final : public CGeometryPrefabImpl, public IGeometryPrefabRigid {
+class CGeometryPrefabRigid final
+    : public CMeshPrefab<IGeometryPrefabRigid, CGeometryRigid, CRigidImportData, CGeomImportDataRigid> {
 public:
     static constexpr PrefabKind prefabKind = PrefabKind::rigid;
     class CMatInfo;
@@ -48,17 +49,10 @@ public:
     CGeometryPrefabRigid(Scenes& scenes, CPrefabManager& manager, const WText& name, CChunkReader& reader);
     ~CGeometryPrefabRigid() override;
 
-    Scenes& scenes() const { return scenes_; }
     MaterialList& materials() { return materials_; }
     const CABTree& tree() const { return tree_; }
     const CAabb3D& lightingBox() const { return lightingBox_; }
-    const std::shared_ptr<CGeomImportDataRigid>& source() const { return source_; }  // null when it was not kept
-    // Null for what is no import data of an instance that has this prefab as it was loaded.
-    CGeomImportDataRigid* findSource(IGeneric* importData) const;
     uint32_t meshEdits() const { return meshEdits_; }
-
-    void addInstance(CGeometryRigid& instance) { instances_.push_back(&instance); }
-    void removeInstance(CGeometryRigid& instance) { std::erase(instances_, &instance); }
 
     // How the shadows of all instances look. Who changes it says so.
     CPrefabShadowsParam& casterParams() { return casterParams_; }
@@ -66,13 +60,8 @@ public:
 
     // CGeometryPrefabImpl
     PrefabKind kind() const override { return prefabKind; }
-    IGeometryPrefab& getInterface() override { return *this; }
-    bool hasImportData() const override { return source_ != nullptr; }
-    void dropImportData() override { source_.reset(); }
 
     // IGeometryPrefabRigid
-    void* query(uint32_t wanted) override;
-    void getName(ISafeStringW* name) override { name->assign(this->name().c_str()); }
     void validate(engine::IValidator* validator, IUsageCollector* usage) override;
     void getTransform(CMatrix* transform) override { *transform = transform_; }
     bool hasLightmapCoords() override { return hasLightmapCoords_; }
@@ -91,17 +80,13 @@ private:
     // Throws when the surface cannot be laid out flat.
     void addLightmapCoords(CGeomImportDataRigid& source, float stretch);
 
-    Scenes& scenes_;
-    CMatrix transform_;
     CPrefabShadowsParam casterParams_;
-    std::shared_ptr<CGeomImportDataRigid> source_;
     MaterialList materials_;
     CABTree tree_;
     float lightmapStretch_ = 0.16f;
     bool hasLightmapCoords_ = false;
     CAabb3D lightingBox_;
     uint32_t meshEdits_ = 0;
-    std::vector<CGeometryRigid*> instances_;
 };
 
 class CGeometryPrefabRigid::CMatInfo final : public CStdMaterialInfoABT, public IStreamImport {
