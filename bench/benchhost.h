@@ -6,10 +6,11 @@
 
 #include <stdexcept>
 
-// A host whose renderers draw with OpenGL. Their caches stay from one run to the next.
+// A host whose renderers draw with OpenGL, unless the configuration says otherwise. Their caches stay from one run to the next.
 class BenchHost : public host::Host {
 public:
-    BenchHost() : Host(SAMPLE_DATA, cacheFolder()) {}
+    explicit BenchHost(std::string_view configuration = "<renderer/>")
+        : Host(SAMPLE_DATA, cacheFolder(), configuration) {}
 
     ReleasePtr<renderer::IRenderer> open(uint32_t width = 64, uint32_t height = 64) {
         auto renderer = createRenderer(renderer::factory(), {.width = width, .height = height});

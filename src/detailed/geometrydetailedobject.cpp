@@ -123,12 +123,25 @@ private:
         auto* index = static_cast<uint32_t*>(shown.indices ? shown.indices->lockDiscard() : nullptr);
         if (!index) return;
         const auto vertexCount = static_cast<uint32_t>(shape.vertices.size());
+        prepareRow(shape);
         for (const auto& [first, last] : leaves) {
-            for (uint32_t plant = type.cells[first].begin; plant < type.cells[last].end; ++plant)
-                for (const auto& [a, b, c] : shape.faces)
-                    for (const uint16_t corner : {a, b, c}) *index++ = plant * vertexCount + corner;
+            const uint32_t end = type.cells[last].end;
+            for (uint32_t plant = type.cells[first].begin; plant < end; plant += rowLength) {
+                const size_t size = row_.size() / rowLength * std::min(end - plant, rowLength);
+                index = std::transform(row_.data(), row_.data() + size, index,
+                                       [vertex = plant * vertexCount](uint32_t corner) { return corner + vertex; });
+            }
         }
         shown.indices->unlock();
+    }
+
+    // The indices of the first plants. Those of all others are as far apart, and long rows are added to fast.
+    void prepareRow(const TexturedMesh& shape) {
+        row_.clear();
+        for (size_t plant = 0; plant < rowLength; ++plant)
+            for (const TexturedMesh::Face& face : shape.faces)
+                for (const uint16_t corner : face)
+                    row_.push_back(static_cast<uint32_t>(plant * shape.vertices.size() + corner));
     }
 
     void draw(CViewRenderInfo& view, PlantPass pass) {
@@ -197,7 +210,9 @@ private:
     CGeometryDetailedObject& object_;
     CMatrix4 viewProjection_;
     std::vector<Type> types_;
-    bool isCurrent_ = false;  // the indices name what is in sight
+    static constexpr uint32_t rowLength = 16;
+    std::vector<uint32_t> row_;  // stays, so that it need not be allocated again
+    bool isCurrent_ = false;     // the indices name what is in sight
     Pass colors_{*this, PlantPass::colors};
     Pass alpha_{*this, PlantPass::alpha};
     DiscardableRegistration registration_;

@@ -303,27 +303,29 @@ void CPlants<Transformer, Animator>::buildBuffers(uint32_t index) {
 template <typename Transformer, typename Animator>
 void CPlants<Transformer, Animator>::refreshColors() {
     if (!std::exchange(colorsChanged_, false)) return;
-    if constexpr (Animator::sways) {
-        writeStreams<SwayingColor>([&](const Plant& plant, const ColorRGB& color) {
-            return SwayingColor{animator_.getAngle(plant.phase), color};
-        });
-    } else {
-        writeStreams<ColorRGB>([](const Plant&, const ColorRGB& color) { return color; });
-    }
+    for (size_t type = 0; type < types_.size(); ++type) writeColors(type);
 }
 
 template <typename Transformer, typename Animator>
-template <typename Entry, typename MakeEntry>
-void CPlants<Transformer, Animator>::writeStreams(const MakeEntry& makeEntry) {
-    for (size_t i = 0; i < types_.size(); ++i) {
-        const CPlantType& type = types_[i];
-        auto* entry = static_cast<Entry*>(type.colorStream ? type.colorStream->lockDiscard() : nullptr);
-        if (!entry) continue;
-        const size_t vertexCount = type.prefab->mesh().vertices.size();
-        for (size_t plant = 0; plant < plants_[i].size(); ++plant)
-            entry = std::fill_n(entry, vertexCount, makeEntry(plants_[i][plant], type.colors[plant]));
-        type.colorStream->unlock();
+void CPlants<Transformer, Animator>::writeColors(size_t index) {
+    using Entry = std::conditional_t<Animator::sways, SwayingColor, ColorRGB>;
+    const CPlantType& type = types_[index];
+    auto* entry = static_cast<Entry*>(type.colorStream ? type.colorStream->lockDiscard() : nullptr);
+    if (!entry) return;
+    if constexpr (Animator::sways) {
+        // In a row of their own, several are computed at once.
+        angles_.resize(type.plantCount());
+        std::ranges::transform(plants_[index], angles_.begin(), &Plant::phase);
+        for (float& angle : angles_) angle = animator_.getAngle(angle);
     }
+    const size_t vertexCount = type.prefab->mesh().vertices.size();
+    for (size_t plant = 0; plant < type.plantCount(); ++plant) {
+        if constexpr (Animator::sways)
+            entry = std::fill_n(entry, vertexCount, Entry{angles_[plant], type.colors[plant]});
+        else
+            entry = std::fill_n(entry, vertexCount, type.colors[plant]);
+    }
+    type.colorStream->unlock();
 }
 
 template <typename Transformer, typename Animator>

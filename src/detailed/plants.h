@@ -100,11 +100,11 @@ private:
     void readType(CChunkReader& reader, bool& prefabsChanged);
     void sortByLeaves(CImportData& source);
     void buildBuffers(uint32_t type);
-    template <typename Entry, typename MakeEntry>
-    void writeStreams(const MakeEntry& makeEntry);
+    void writeColors(size_t type);
 
     Animator animator_;
     std::vector<std::vector<Plant>> plants_;  // of each type
+    std::vector<float> angles_;               // of one, while they are written
 };
 
 }  // namespace renderer

@@ -49,6 +49,19 @@ struct CDOStaticAnimator {
     static constexpr uint8_t code = 0;
 };
 
+// The sine of an angle in full turns, right to six digits. Swaying meadows need tens of thousands of them in a frame,
+// and this is several times as fast as std::sin.
+inline float sineOfTurns(float turns) {
+    constexpr float rounding = 3 << 22;  // what is added to it loses its fraction
+    const float fromTop = turns - 0.25f;
+    const float x = 0.25f - std::abs(fromTop - ((fromTop + rounding) - rounding));  // a quarter turn at most
+    const float square = x * x;
+    return x *
+           (6.2831853f +
+            square * (-41.341702f +
+                      square * (81.605249f + square * (-76.705860f + square * (42.058694f - square * 15.094643f)))));
+}
+
 // All plants sway alike, each a little earlier or later than its neighbours.
 struct CDOLoopAnimator {
     using Interface = IGeometryDetailedObjectAnim;
@@ -80,7 +93,8 @@ struct CDOLoopAnimator {
     }
     // The sine of half the angle by which a plant leans.
     float getAngle(float phase) const {
-        return std::sin(amplitude * 0.5f * std::sin((phase + shownPhase) * 2 * std::numbers::pi_v<float>));
+        constexpr float turn = 2 * std::numbers::pi_v<float>;
+        return sineOfTurns(amplitude / (2 * turn) * sineOfTurns(phase + shownPhase));
     }
 };
 

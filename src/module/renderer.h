@@ -33,6 +33,7 @@ public:
     // For measurements and tests, which draw beside the renderer.
     Core& core() { return core_; }
     Effects& effects() { return effects_; }
+    Geometry& geometry() { return geometry_; }
 
     // IRenderer
     void* query(uint32_t wanted) override;
