@@ -36,26 +36,52 @@ struct Picture {
     }
 };
 
-void scanFace(const Picture& picture, const TexturedMesh::Vertex* const (&corners)[3], DensitySampleMap& samples) {
+// Where the plants of a picture stand. A picture that repeats can mean more than anybody has memory or time for.
+class DensityScan {
+public:
+    explicit DensityScan(const Picture& picture) : picture_(picture) {}
+
+    // False when that is too much.
+    bool addFace(const TexturedMesh::Vertex* const (&corners)[3]);
+
+    DensitySampleMap samples;
+
+private:
+    static constexpr size_t mostPlants = 1 << 22;
+    static constexpr double mostTexels = 1 << 28;  // to look at
+    static constexpr float longestSide = 1 << 16;  // of a face, in texels: larger ones have no positions
+
+    const Picture& picture_;
+    size_t plants_ = 0;
+    double texels_ = 0;
+};
+
+bool DensityScan::addFace(const TexturedMesh::Vertex* const (&corners)[3]) {
     CVector2 texels[3];
     for (int i = 0; i < 3; ++i) {
         const CVector2& uv = corners[i]->uv;
-        texels[i] = {uv.x * static_cast<float>(picture.width) - 0.5f, uv.y * static_cast<float>(picture.height) - 0.5f};
+        texels[i] = {uv.x * static_cast<float>(picture_.width) - 0.5f,
+                     uv.y * static_cast<float>(picture_.height) - 0.5f};
     }
+    const CVector2 box =
+        maximum(maximum(texels[0], texels[1]), texels[2]) - minimum(minimum(texels[0], texels[1]), texels[2]);
+    texels_ += double{box.x} * box.y;
+    if (texels_ > mostTexels || std::max(box.x, box.y) > longestSide) return false;
+
     const CVector3 &p0 = corners[0]->position, &p1 = corners[1]->position, &p2 = corners[2]->position;
     const CVector3 normal = unitOrUp(cross(p1 - p0, p2 - p0));
     const CVector2 side0 = texels[0] - texels[2], side1 = texels[1] - texels[2];
     const float area = side1.y * side0.x - side0.y * side1.x;
-    if (area == 0) return;
+    if (area == 0) return true;
 
-    rasterizeTriangle(texels[0], texels[1], texels[2], [&](int32_t x, int32_t y) {
-        const uint32_t color = picture.colorAt(x, y);
+    return !rasterizeTriangle(texels[0], texels[1], texels[2], [&](int32_t x, int32_t y) {
+        const uint32_t color = picture_.colorAt(x, y);
         if (color == 0) return false;
         const CVector2 place = CVector2{static_cast<float>(x), static_cast<float>(y)} - texels[2];
         const float weight0 = (side1.y * place.x - place.y * side1.x) / area;
         const float weight1 = (place.y * side0.x - side0.y * place.x) / area;
         samples[color | 0xFF000000].push_back({weight0 * p0 + weight1 * p1 + (1 - weight0 - weight1) * p2, normal});
-        return false;
+        return ++plants_ > mostPlants;
     });
 }
 
@@ -118,11 +144,14 @@ std::optional<DensitySampleMap> scanTextureOverMesh(RendererDevice& device, cons
     texture->GetLevelDesc(0, &desc);
     const Picture picture = {static_cast<int32_t>(desc.Width), static_cast<int32_t>(desc.Height),
                              static_cast<const uint8_t*>(locked.pBits), locked.Pitch};
-    DensitySampleMap samples;
-    for (const auto& [a, b, c] : mesh.faces)
-        scanFace(picture, {&mesh.vertices[a], &mesh.vertices[b], &mesh.vertices[c]}, samples);
+    DensityScan scan(picture);
+    const bool complete = std::ranges::all_of(mesh.faces, [&](const TexturedMesh::Face& face) {
+        return scan.addFace({&mesh.vertices[face[0]], &mesh.vertices[face[1]], &mesh.vertices[face[2]]});
+    });
     texture->UnlockRect(0);
-    return samples;
+    if (complete) return std::move(scan.samples);
+    if (sink) sink->report(u"too many plants: the texture repeats too often over the mesh, or is too large");
+    return {};
 }
 
 }  // namespace renderer

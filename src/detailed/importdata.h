@@ -46,7 +46,7 @@ struct DensitySample {
 using DensitySampleMap = std::map<uint32_t, std::vector<DensitySample>>;  // by the colours, 0xFFRRGGBB
 
 // Finds a place for each texel of a picture that lies on the mesh and is not black. Outside 0 to 1 the picture repeats.
-// Nothing, and a report, for a picture that cannot be read.
+// Nothing, and a report, for a picture that cannot be read, or means millions of plants.
 std::optional<DensitySampleMap> scanTextureOverMesh(RendererDevice& device, const WChar* nativePicturePath,
                                                     const TexturedMesh& mesh, IErrorSink* sink);
 

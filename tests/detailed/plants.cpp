@@ -202,6 +202,9 @@ TEST(Meadow, RepeatsItsPicture) {
             EXPECT_LT(length(repeated.at(key)[i].position - places[i].position), 1e-4f);
     }
 
+    for (TexturedMesh::Vertex& vertex : source.mesh.vertices) vertex.uv = vertex.uv * 1000;
+    EXPECT_FALSE(scanTextureOverMesh(kit.core, picture.c_str(), source.mesh, &kit.sink));
+    EXPECT_EQ(kit.sink.lastText().find("too many plants"), 0u);
     EXPECT_FALSE(scanTextureOverMesh(kit.core, u"/nowhere.dds", source.mesh, &kit.sink));
     EXPECT_EQ(kit.sink.lastText().find("can't load texture, reason: "), 0u);
 }
