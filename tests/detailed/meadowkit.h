@@ -3,6 +3,7 @@
 #include "detailed/plants.h"
 #include "foundation/streams.h"
 #include "foundation/text.h"
+#include "groundtext.h"
 #include "scratch.h"
 #include "textures/texturekit.h"
 

@@ -33,6 +33,21 @@ struct PictureKit : SceneKit {
     ReleasePtr<IGeometryDetailedObjectAnim> meadow;
 };
 
+// How far a point is outside the farthest of the view's sides; negative in the view.
+float distanceToView(const CMatrix4& toScreen, const CVector3& point) {
+    const auto& m = toScreen.m;
+    float farthest = -std::numeric_limits<float>::max();
+    for (const int axis : {0, 1}) {
+        for (const float side : {-1.0f, 1.0f}) {
+            const CVector3 inwards = {m[0][3] + side * m[0][axis], m[1][3] + side * m[1][axis],
+                                      m[2][3] + side * m[2][axis]};
+            const float inside = dot(point, inwards) + m[3][3] + side * m[3][axis];
+            farthest = std::max(farthest, -inside / length(inwards));
+        }
+    }
+    return farthest;
+}
+
 }  // namespace
 
 TEST(MeadowPicture, ShowsPlantsAsTheyAreNow) {
@@ -137,26 +152,58 @@ TEST(MeadowPicture, IsTheSameAfterSaving) {
     }
 }
 
+// A field of plants a metre apart. They are drawn in groups of neighbours: all that stand in the view, and none that
+// are farther from it than a group reaches.
 TEST(MeadowPicture, DrawsOnlyWhatIsInSight) {
+    constexpr int edge = 128;
+    constexpr float groupSize = 12;
     PictureKit kit;
-    const WText all = paintPicture(kit.core, 40, [](UINT, UINT) { return 0xFFFFFFFF; });
-    ASSERT_TRUE(kit.meadow->generatePlants(all.c_str(), &kit.sink, kit.importData.get()));
-    kit.meadow->setPlantTypePrefab(0, u"wall", kit.importData.get());
-    kit.scene->addGeometry(kit.meadow.get(), IScene::normal);
-    const auto countTriangles = [&](const CVector3& eye, const CVector3& forward) {
-        SceneKit::aim(*kit.view->getCamera(), eye, forward);
+    const std::string ground = describeSquare(edge);
+    CMemoryReadStream source(ground);
+    IGeneric* data = nullptr;
+    IGeometryDetailedObjectStatic* const field = kit.detailed.createDetailedObjectStatic(false, source, &data);
+    const ReleasePtr<IGeneric> owner(data);
+    const WText all = paintPicture(kit.core, edge, [](UINT, UINT) { return 0xFFFFFFFF; });
+    ASSERT_TRUE(field->generatePlants(all.c_str(), &kit.sink, data));
+    field->setPlantTypePrefab(0, u"wall", data);
+    kit.scene->addGeometry(field, IScene::normal);  // which ends it
+
+    struct Camera {
+        CVector3 eye, forward, up;
+    };
+    const Camera cameras[] = {
+        {{64, 2, -300}, {0, 0, 1}, {0, 1, 0}},          // all of it
+        {{64, 2, 64}, {0, 0, 1}, {0, 1, 0}},            // standing in it
+        {{20, 30, 90}, {0, -1, 0}, {0, 0, 1}},          // from the air
+        {{110, 5, 110}, {-0.8f, 0, -0.6f}, {0, 1, 0}},  // from a corner
+    };
+    ICamera& camera = *kit.view->getCamera();
+    camera.setFar(1000);
+    for (const auto& [eye, forward, up] : cameras) {
+        SceneKit::aim(camera, eye, forward, up);
         SCENE_RENDER_STAT statistics = {};
         kit.render({.statistics = &statistics});
-        return statistics.triangles;
-    };
-    const uint32_t total = 2 * kit.meadow->getPlantCount(0);
-    EXPECT_GE(total, 3200u);
-    EXPECT_EQ(countTriangles({0, 3, -40}, {0, 0, 1}), total);
-    const uint32_t beside = countTriangles({3, 3, 2}, {1, 0, 0});
-    EXPECT_GT(beside, 0u);
-    EXPECT_LT(beside, total / 2);
-    EXPECT_EQ(countTriangles({0, 3, -40}, {0, 0, -1}), 0u);
-    EXPECT_EQ(countTriangles({0, 3, -40}, {0, 0, 1}), total);
+        const uint32_t drawn = statistics.triangles / 2;
+
+        CMatrix4 toScreen;
+        camera.getViewProjection(&toScreen);
+        const auto countWithin = [&](float distance) {
+            uint32_t count = 0;
+            for (int x = 0; x < edge; ++x)
+                for (int z = 0; z < edge; ++z) {
+                    const CVector3 place = {static_cast<float>(x) + 0.5f, 0, static_cast<float>(z) + 0.5f};
+                    // Where two faces meet, there are two plants.
+                    if (distanceToView(toScreen, place) <= distance) count += x == z ? 2 : 1;
+                }
+            return count;
+        };
+        EXPECT_GE(drawn, countWithin(0)) << eye.x;
+        EXPECT_LE(drawn, countWithin(groupSize)) << eye.x;
+    }
+    SceneKit::aim(camera, {64, 2, -20}, {0, 0, -1});
+    SCENE_RENDER_STAT statistics = {};
+    kit.render({.statistics = &statistics});
+    EXPECT_EQ(statistics.triangles, 0u);
 }
 
 TEST(Meadow, AnswersOnlyForItsOwnImportData) {
