@@ -236,11 +236,16 @@ void makeClay(Draft& draft) {
 
 // Blades and grains repeat, where the path runs does not.
 void makeMeadow(Draft& draft) {
-    const Value whole = draft.add(uv), close = draft.add(scaledUV, {whole}, {{"Scale", "24", "Repetitions"}});
+    const Value whole = draft.add(uv);
+    const auto repeated = [&](const char* texture, const char* name, const char* count, const char* countName) {
+        const Value close = draft.add(scaledUV, {whole}, {{"Scale", count, countName}});
+        return draft.add(textureRGB, {close}, {{"Texture", texture, name}});
+    };
     const Value tint = draft.add(textureAndAlpha, {whole}, {{"Texture", "hill", "Tint and path"}});
-    const Value meadow = draft.add(textureRGB, {close}, {{"Texture", "grass", "Grass"}});
-    const Value path = draft.add(textureRGB, {close}, {{"Texture", "sand", "Path"}});
-    const Value ground = draft.add(timesColor, {draft.add(blendRGB, {meadow, path, {tint.node, 1}}), tint});
+    const Value grass = repeated("grass", "Grass", "24", "Grass repetitions");
+    const Value path = repeated("sand", "Path", "90", "Path repetitions");
+    const Value plain = draft.add(timesColor, {draft.add(blendRGB, {grass, path, {tint.node, 1}}), tint});
+    const Value ground = draft.add(brighten, {plain}, {{"Value", "1.7", "Brightness"}});
     draft.show(draft.add(dullLight, {ground}), ground);
 }
 

@@ -87,6 +87,29 @@ void Growth::growOne(const Shoot& shoot, float share, bool isOtherSide, const Ri
     for (const Shoot& child : shoot.shoots) grow(child, &ribbon, light);
 }
 
+std::vector<float> Growth::outline(uint32_t pieces) const {
+    std::vector<float> reach(pieces + 1, size_.x / 2);
+    for (uint32_t row = 0; row <= pieces; ++row) {
+        // As narrow as the others allow.
+        float needed = 0;
+        const auto add = [&](const CVector2& point) {
+            const float place = std::clamp(point.y / size_.y, 0.0f, 1.0f) * static_cast<float>(pieces);
+            const uint32_t below = std::min(static_cast<uint32_t>(place), pieces - 1);
+            if (below != row && below + 1 != row) return;
+            const float share = place - static_cast<float>(below), own = below == row ? 1 - share : share;
+            const float other = reach[below == row ? below + 1 : below];
+            if (own > 0) needed = std::max(needed, (std::abs(point.x) - (1 - own) * other) / own);
+        };
+        for (const Ribbon& ribbon : ribbons_) {
+            for (const CVector2& point : ribbon.points)
+                for (const float x : {-ribbon.width / 2, ribbon.width / 2})
+                    for (const float y : {-ribbon.width / 2, ribbon.width / 2}) add(point + CVector2{x, y});
+        }
+        reach[row] = std::min(needed, reach[row]);
+    }
+    return reach;
+}
+
 CVector2 Growth::Ribbon::pointAt(float along) const {
     const float place = std::clamp(along, 0.0f, 1.0f) * pieces;
     const int piece = std::min(static_cast<int>(place), pieces - 1);

@@ -12,6 +12,9 @@ public:
 
     // In metres. Its foot is in the middle of the lower side.
     const CVector2& size() const { return size_; }
+    // How far it reaches to each side, from its foot up: outside of the lines between these is only air, which costs
+    // time to draw.
+    std::vector<float> outline(uint32_t pieces) const;
     // Places run from 0 to 1, to the right and down. What is free has the colour of the nearest shoot, so that smaller
     // pictures have no dark edges.
     Texel at(const CVector2& place) const;

@@ -55,9 +55,10 @@ uint32_t choosePlant(const CVector2& place, float chance) {
         {0.30f * drift(11, 331, 0.1f), daisy},
         {0.26f * drift(8, 341, 0.15f), cornflower},
         {0.45f * drift(6, 351, 0.4f), lavender},
-        {0.20f * drift(7, 361, 0.2f) * (1 - high), fern},
+        {0.08f * drift(7, 361, 0.2f) * (1 - high), fern},
         {0.05f * (1 - high), dock},
         {0.10f + 0.45f * high * drift(5, 371, -0.2f), oatgrass},
+        {0.5f * smoothstep(9, 18, away), 0},  // nobody comes here, and the ground is green
         {0.25f, turf},
         {1, grass},
     };
@@ -96,7 +97,7 @@ Texel hillSurface(const CVector2& at) {
     const float away = toPath(placeOf(at)) + 0.25f * layers(at, {60, 60}, 2, 311);
     const float path = smoothstep(0.95f, 0.45f, away);
     const ColorRGB green = mix(ColorRGB{0.50f, 0.62f, 0.36f}, ColorRGB{0.66f, 0.66f, 0.42f}, saturate(0.5f + patches));
-    return {mix(green, ColorRGB{0.92f, 0.84f, 0.72f}, path) * (0.92f + 0.16f * fine), 0, path};
+    return {mix(green, ColorRGB{0.78f, 0.80f, 0.80f}, path) * (0.92f + 0.16f * fine), 0, path};
 }
 
 image::Picture sowHill() {

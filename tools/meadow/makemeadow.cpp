@@ -91,7 +91,7 @@ void Garden::grow(const Plant& plant) {
     const Growth growth(plant);
     const std::string texture = "plant_" + plant.name;
     addPlantTexture(growth, plant.texels, plant.sides > 0, latin1ToWide(texture));
-    const std::string description = shapePlant(plant, growth.size()).describe(texture);
+    const std::string description = shapePlant(plant, growth).describe(texture);
     CMemoryReadStream source(description);
     CMemoryWriteStream prefab;
     if (!renderer_->importPrefabPrimitive(&prefab, &source, &host_.sink))

@@ -11,19 +11,21 @@ namespace {
 constexpr float pi = std::numbers::pi_v<float>;
 
 // Pictures of the plant, around its middle. No two stand in one plane, and together they lean to no side.
-MeshSource makePanels(const Plant& plant, const CVector2& size) {
+MeshSource makePanels(const Plant& plant, const Growth& growth) {
+    const std::vector<float> outline = growth.outline(plant.pieces);
+    const CVector2& size = growth.size();
     MeshSource mesh;
     for (uint32_t panel = 0; panel < plant.panels; ++panel) {
         const auto count = static_cast<float>(plant.panels), pieces = static_cast<float>(plant.pieces);
         const float turn = pi * static_cast<float>(panel) * (count + 1) / count;
         const CVector3 outwards = {std::sin(turn), 0, std::cos(turn)};
-        const CVector3 side = CVector3{outwards.z, 0, -outwards.x} * (panel % 2 ? -size.x : size.x);
+        const CVector3 side = CVector3{outwards.z, 0, -outwards.x} * (panel % 2 ? -1.0f : 1.0f);
         CVector3 middle = outwards * plant.apart;
         for (uint32_t row = 0; row <= plant.pieces; ++row) {
             const float height = static_cast<float>(row) / pieces;
             const auto first = static_cast<uint32_t>(mesh.vertices.size());
-            mesh.vertices.push_back({middle - side / 2, {0, 1 - height}});
-            mesh.vertices.push_back({middle + side / 2, {1, 1 - height}});
+            for (const float reach : {-outline[row], outline[row]})
+                mesh.vertices.push_back({middle + side * reach, {0.5f + reach / size.x, 1 - height}});
             if (row < plant.pieces) {
                 mesh.faces.push_back({first, first + 2, first + 3});
                 mesh.faces.push_back({first, first + 3, first + 1});
@@ -36,10 +38,11 @@ MeshSource makePanels(const Plant& plant, const CVector2& size) {
 }
 
 // The picture runs around it, from its foot, a little below the ground, to its top.
-MeshSource makeStone(const Plant& plant, const CVector2& size) {
+MeshSource makeStone(const Plant& plant, const Growth& growth) {
     struct Ring {
         float height, radius;
     };
+    const CVector2& size = growth.size();
     constexpr Ring rings[] = {{-0.1f, 0.46f}, {0.35f, 0.5f}, {0.8f, 0.38f}, {1, 0.1f}};
     MeshSource mesh;
     for (const Ring& ring : rings) {
@@ -63,8 +66,8 @@ MeshSource makeStone(const Plant& plant, const CVector2& size) {
 
 }  // namespace
 
-MeshSource shapePlant(const Plant& plant, const CVector2& size) {
-    return plant.sides > 0 ? makeStone(plant, size) : makePanels(plant, size);
+MeshSource shapePlant(const Plant& plant, const Growth& growth) {
+    return plant.sides > 0 ? makeStone(plant, growth) : makePanels(plant, growth);
 }
 
 std::string MeshSource::describe(const std::string& texture) const {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "plant.h"
+#include "growth.h"
 
 #include <array>
 
@@ -18,5 +18,4 @@ struct MeshSource {
     std::vector<std::array<uint32_t, 3>> faces;  // clockwise, seen from their front
 };
 
-// `size` is that of its picture.
-MeshSource shapePlant(const Plant& plant, const CVector2& size);
+MeshSource shapePlant(const Plant& plant, const Growth& growth);
