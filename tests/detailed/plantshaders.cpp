@@ -23,18 +23,49 @@ std::string keyOf(const TestRooms& rooms, PlantPass pass) {
 
 constexpr uint32_t cacheKind = 10;
 
+std::string configure(const std::string& profile) {
+    return "<renderer><NullDev/><HDR/><Profile force='" + profile + "'/></renderer>";
+}
+
 }  // namespace
 
-TEST(PlantShaders, CompileInEveryFog) {
-    TestRooms rooms;
-    rooms.openCaches();
-    for (uint8_t fog = 0; fog < 5; ++fog) {
-        for (const bool sways : {false, true}) {
-            for (const PlantPass pass : {PlantPass::colors, PlantPass::alpha}) {
-                const PlantShaderKind kind = {static_cast<FogType>(fog), 1, sways, sways};
-                const PlantShaders shaders = getPlantShaders(rooms.effects, kind, pass);
-                EXPECT_TRUE(shaders.vertexShader && shaders.pixelShader) << int{fog} << sways;
+TEST(PlantShaders, CompileInEveryFogForWeakAndStrongCards) {
+    for (const char* profile : {"fx_2_0", "fx_3_0hf"}) {
+        TestRooms rooms({.configuration = configure(profile)});
+        rooms.openCaches();
+        for (uint8_t fog = 0; fog < 5; ++fog) {
+            for (const bool sways : {false, true}) {
+                for (const PlantPass pass : {PlantPass::colors, PlantPass::alpha}) {
+                    const PlantShaderKind kind = {static_cast<FogType>(fog), 1, sways, sways};
+                    const PlantShaders shaders = getPlantShaders(rooms.effects, kind, pass);
+                    EXPECT_TRUE(shaders.vertexShader && shaders.pixelShader) << profile << int{fog} << sways;
+                }
             }
+        }
+    }
+}
+
+TEST(PlantShaders, AreThereAtTheNextStartWithTheSameProfile) {
+    struct Start {
+        const char* profile;
+        bool isWarm;
+    };
+    TestFolderHost::Files caches;
+    for (const auto& [profile, isWarm] : {Start{"fx_3_0", false}, {"fx_3_0", true}, {"fx_2_0", false}}) {
+        std::filesystem::path folder;
+        {
+            TestRooms rooms({.configuration = configure(profile), .files = caches});
+            rooms.openCaches();
+            folder = rooms.host.folder / "cache";
+            for (const PlantPass pass : {PlantPass::colors, PlantPass::alpha}) {
+                EXPECT_EQ(rooms.shaders.customCache().find(cacheKind, keyOf(rooms, pass)) != nullptr, isWarm)
+                    << profile;
+                getPlantShaders(rooms.effects, swayingInFog, pass);
+            }
+        }
+        for (const auto& file : std::filesystem::directory_iterator(folder)) {
+            std::ifstream stream(file.path(), std::ios::binary);
+            caches["cache/" + file.path().filename().string()] = {std::istreambuf_iterator<char>(stream), {}};
         }
     }
 }
