@@ -163,4 +163,9 @@ std::string displayMemoryText(const std::filesystem::path& adapters = "/sys/clas
 // False when the system has no random bytes to give.
 bool randomBytes(void* data, size_t size);
 
+// Lets the processor fetch what will be read soon, while it does something else. Any address does no harm.
+inline void prefetch(const void* address) {
+    __builtin_prefetch(address);
+}
+
 }  // namespace platform

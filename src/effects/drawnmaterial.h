@@ -2,6 +2,7 @@
 
 #include "effects/effectparameters.h"
 
+#include <boost/container/small_vector.hpp>
 #include <string>
 
 namespace renderer {
@@ -29,7 +30,7 @@ struct DrawnLights {
         std::vector<ComPtr<IDirect3DVertexBuffer9>> colors;
     };
 
-    std::vector<Light> lights;
+    boost::container::small_vector<Light, 2> lights;
     std::vector<const EffectPointLight*> points;  // that move
     std::vector<Lightmap> lightmaps;
     std::vector<VertexLightmap> vertexLightmaps;
@@ -40,8 +41,8 @@ struct DrawnMaterial {
     const CEffectCustomBase& effect;
     CEffectParameters& material;
     CEffectRenderData& object;
-    std::string switches = {};  // the values that choose code, as the names of shaders have them
     DrawnLights lights = {};
+    std::string switches = {};  // the values that choose code, as the names of shaders have them
 };
 
 }  // namespace renderer

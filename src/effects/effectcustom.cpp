@@ -83,7 +83,10 @@ CEffectCustomBase::CEffectCustomBase(Effects& effects, uint64_t identifier, uint
       values_(graph_),
       summary_(graph_, effects.core().getProfile()),
       streams_(renderer::getStreams(graph_)),
-      lightmapTypes_(getLightmapTypes(graph_)) {}
+      lightmapTypes_(getLightmapTypes(graph_)),
+      passPrograms_(std::make_unique<PassPrograms>()) {}
+
+CEffectCustomBase::~CEffectCustomBase() = default;
 
 uint32_t CEffectCustomBase::shortIdentifier() const {
     if (!shortIdentifier_) {

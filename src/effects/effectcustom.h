@@ -8,10 +8,13 @@
 namespace renderer {
 
 class Effects;
+class PassPrograms;
 
 // A material that is written as a graph of nodes. It never changes: what an editor makes of it is another effect.
 class CEffectCustomBase : public CEffectImpl, public IEffectBase {
 public:
+    ~CEffectCustomBase() override;
+
     Effects& effects() const { return effects_; }
     const EffectGraph& graph() const { return graph_; }
     const EffectValues& values() const { return values_; }
@@ -23,6 +26,9 @@ public:
     // The textures that are no values of materials, as shaders number them from Binding::firstFixed on: those of its
     // nodes, then the computed ones. Loaded when first asked for.
     std::span<const TextureSourcePtr> textures() const;
+
+    // What draws it, whatever the object.
+    PassPrograms& passPrograms() const { return *passPrograms_; }
 
     // CEffectImpl
     uint64_t getID() const override { return identifier_; }
@@ -68,6 +74,7 @@ private:
     std::vector<LightmapType> lightmapTypes_;
     mutable std::optional<uint32_t> shortIdentifier_;
     mutable std::vector<TextureSourcePtr> textures_;
+    std::unique_ptr<PassPrograms> passPrograms_;
 };
 
 // One of the library's file.

@@ -1,10 +1,6 @@
 #include "effects/effectinstance.h"
 
 #include "effects/effectcustom.h"
-#include "effects/effectinstblend.h"
-#include "effects/effectinstfog.h"
-#include "effects/effectinstnormal.h"
-#include "effects/effectinstrbuffer.h"
 #include "effects/effects.h"
 
 #include <algorithm>
@@ -71,14 +67,12 @@ CEffectCustomInstance::CEffectCustomInstance(const CEffectCustomBase& effect, CE
                                              CEffectRenderData& object)
     : drawn_{effect, material, object} {
     const EffectSummary& summary = effect.summary();
-    if (summary.rendersOpaque()) normal_ = std::make_unique<CEffectCustomInstNormal>(drawn_);
-    if (summary.rendersBlended()) blend_ = std::make_unique<CEffectCustomInstBlend>(drawn_);
+    if (summary.rendersOpaque()) normal_.emplace(drawn_);
+    if (summary.rendersBlended()) blend_.emplace(drawn_);
     if (summary.fog >= 0) fog_ = std::make_unique<CEffectCustomInstFog>(drawn_);
-    if (summary.rBuffer >= 0) rBuffer_ = std::make_unique<CEffectCustomInstRBuffer>(drawn_);
+    if (summary.rBuffer >= 0) rBuffer_.emplace(drawn_);
     updateSwitches();
 }
-
-CEffectCustomInstance::~CEffectCustomInstance() = default;
 
 void CEffectCustomInstance::setLights(const CReceiverLightSet& lights, bool perVertex) {
     const EffectSummary& summary = drawn_.effect.summary();
@@ -103,9 +97,9 @@ void CEffectCustomInstance::setLights(const CReceiverLightSet& lights, bool perV
 
 // What is drawn
 
-CEffectCustomInstNormal* CEffectCustomInstance::findOpaque(const CViewRenderInfo& view) const {
+CEffectCustomInstNormal* CEffectCustomInstance::findOpaque(const CViewRenderInfo& view) {
     const EffectSummary::ColorOutput& output = drawn_.effect.summary().colorFor(view);
-    return output.node >= 0 && output.alpha != AlphaMode::blended ? normal_.get() : nullptr;
+    return output.node >= 0 && output.alpha != AlphaMode::blended ? &*normal_ : nullptr;
 }
 
 void CEffectCustomInstance::submit(CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,

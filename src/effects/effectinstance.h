@@ -1,21 +1,18 @@
 #pragma once
 
-#include "effects/drawnmaterial.h"
+#include "effects/effectinstblend.h"
+#include "effects/effectinstfog.h"
+#include "effects/effectinstnormal.h"
+#include "effects/effectinstrbuffer.h"
 #include "effects/effectsummary.h"
 
 namespace renderer {
-
-class CEffectCustomInstBlend;
-class CEffectCustomInstFog;
-class CEffectCustomInstNormal;
-class CEffectCustomInstRBuffer;
 
 // A material on an object whose effect is a graph. For each way in which the graph can be drawn it has an object that
 // does so.
 class CEffectCustomInstance final : public CEffectInstance {
 public:
     CEffectCustomInstance(const CEffectCustomBase& effect, CEffectParameters& material, CEffectRenderData& object);
-    ~CEffectCustomInstance() override;
 
     void setLights(const CReceiverLightSet& lights, bool perVertex) override;
     void submit(CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,
@@ -38,15 +35,15 @@ public:
 
 private:
     // Null when the view sees nothing of the graph, or something that one can see through.
-    CEffectCustomInstNormal* findOpaque(const CViewRenderInfo& view) const;
+    CEffectCustomInstNormal* findOpaque(const CViewRenderInfo& view);
     void updateSwitches();
     void forgetPasses();
 
     DrawnMaterial drawn_;
-    std::unique_ptr<CEffectCustomInstNormal> normal_;
-    std::unique_ptr<CEffectCustomInstBlend> blend_;
-    std::unique_ptr<CEffectCustomInstFog> fog_;
-    std::unique_ptr<CEffectCustomInstRBuffer> rBuffer_;
+    std::optional<CEffectCustomInstNormal> normal_;
+    std::optional<CEffectCustomInstBlend> blend_;
+    std::optional<CEffectCustomInstRBuffer> rBuffer_;
+    std::unique_ptr<CEffectCustomInstFog> fog_;  // few have one, and it is large
 };
 
 }  // namespace renderer

@@ -2,6 +2,8 @@
 
 #include "shaders/effectscache.h"
 
+#include <ranges>
+
 namespace renderer {
 
 void CEffectCustomInstBlend::submit(const CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,
@@ -41,7 +43,7 @@ void CEffectCustomInstBlend::draw(IRenderChunkView& chunk, CViewRenderInfo& view
     const ScopedRenderState source(device, D3DRS_SRCBLEND, D3DBLEND_ONE, D3DBLEND_SRCALPHA, isPremultiplied);
     drawPass(passes.front());
     const ScopedRenderState destination(device, D3DRS_DESTBLEND, D3DBLEND_ONE, D3DBLEND_INVSRCALPHA);
-    for (const CEffectPass& pass : std::span(passes).subspan(1)) drawPass(pass);
+    for (const CEffectPass& pass : passes | std::views::drop(1)) drawPass(pass);
     if (!pointPass || drawn_.lights.points.empty()) return;
     const ScopedEffectStates states(&pointPass->record());
     drawForPointLights(drawn_, *pointPass, surface, view, true, [&](const CGeomClipper&) { drawFaces(); });

@@ -27,7 +27,8 @@ void CEffectCustomInstNormal::submit(const CViewRenderInfo& view, const CObb3D& 
     forEachSide(output.sides, requestFor(output, view, chunk.getFog().type), [&](const PassRequest& request) {
         auto& [passes, pointPass] = passes_.get(request, find);
         for (CEffectPass& pass : passes) {
-            pass.submit(&pass == &passes.front() ? first : further, box.center, chunk, sceneImage);
+            CRenderQueueSimple& bucket = &pass == &passes.front() ? first : further;
+            pass.submit(box.center, chunk, sceneImage, bucket);
         }
         if (!pointPass || drawn_.lights.points.empty()) return;
         pointPass->prepareTextures();
@@ -46,10 +47,9 @@ void CEffectCustomInstNormal::submitAlphaOnly(const CViewRenderInfo& view, const
         return found;
     };
     forEachSide(output.sides, requestFor(output, view, 0), [&](const PassRequest& request) {
-        for (CEffectPass& pass : alphaPasses_.get(request, find).passes) {
-            pass.submit(queue.bucket(isTested ? CScenePassQueue::alphaTested : CScenePassQueue::opaque), box.center,
-                        chunk, nullptr);
-        }
+        for (CEffectPass& pass : alphaPasses_.get(request, find).passes)
+            pass.submit(box.center, chunk, nullptr,
+                        queue.bucket(isTested ? CScenePassQueue::alphaTested : CScenePassQueue::opaque));
     });
 }
 

@@ -16,8 +16,9 @@ void CEffectCustomInstRBuffer::submit(const CObb3D& box, IMaterialRenderChunkVie
             core.log("Error generating RBuffer pass for effect '" + uint64ToBase36(drawn_.effect.getID()) + "'",
                      LogLevel::error);
     }
+    if (!pass_) return;
     // No shadow falls on what only bends.
-    if (pass_) pass_->submit(queue, box.center, chunk, core.internals().transparent());
+    pass_->submit(box.center, chunk, core.internals().transparent(), queue);
 }
 
 }  // namespace renderer

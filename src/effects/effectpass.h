@@ -1,71 +1,40 @@
 #pragma once
 
-#include "effects/drawnmaterial.h"
-#include "effects/renderprogram.h"
-#include "effects/renderqueue.h"
-#include "geomath/viewfrustum.h"
+#include "effects/passprogram.h"
 
 namespace renderer {
 
-struct DBEffectData;
-
-// One pass of a material on one object: its shaders and states, and where everything that they read comes from. It is
-// made once, and stays right until a texture or a light of the material changes.
-class CEffectPass final : public IRenderNormalCallback {
+// One pass of a material on one object. It is made once, and stays right until a texture or a light of the material
+// changes.
+class CEffectPass final {
 public:
-    struct Draw {
-        bool setsShaders = false;               // else a queue has set them, with the textures of the key
-        uint32_t firstPoint = 0;                // of the moving lights that the object has
-        const ScreenRect* rectangle = nullptr;  // draws nothing outside of it
-    };
-
     // The record is one of the shape. The material stays where it is for as long as there are passes of it.
     CEffectPass(const DrawnMaterial& material, std::shared_ptr<const DBEffectData> record, const ProgramShape& shape);
 
-    // False when its shaders are gone, or the mesh has no room for its lightmaps.
-    bool canBeDrawn() const;
+    bool canBeDrawn() const { return program_->canBeDrawn(); }
 
-    // To be drawn by a queue.
-    void submit(CRenderQueueSimple& queue, const CVector3& position, IMaterialRenderChunkView& chunk,
-                IDirect3DBaseTexture9* sceneImage);
     // Textures that move are drawn anew where that is due. Before each frame's first draw.
     void prepareTextures() const;
+    // Puts the object into a queue, which will draw its faces.
+    void submit(const CVector3& position, IMaterialRenderChunkView& chunk, IDirect3DBaseTexture9* sceneImage,
+                CRenderQueueSimple& queue) {
+        prepareTextures();
+        queue.addItem(renderKey(sceneImage), position, chunk, *program_, material_);
+    }
     // For render queues, which set the shaders, the states and the first four textures. It stays the same for as long
     // as these do.
     const RenderKeyPtr& renderKey(IDirect3DBaseTexture9* sceneImage);
-    // Sets everything but what the key sets. The scissor test is on behind it when there is a rectangle.
-    void upload(IMaterialRenderChunkView& chunk, const CViewRenderInfo& view, const Draw& draw) const;
+    void upload(IMaterialRenderChunkView& chunk, const CViewRenderInfo& view, const PassProgram::Draw& draw) const {
+        program_->upload(*material_, chunk, view, draw);
+    }
 
-    const DBEffectData& record() const { return *record_; }
+    const DBEffectData& record() const { return *program_->record(); }
 
 private:
-    class SamplerReader;
-    class ProgramRunner;
-
-    // What a sampler shows: a texture, or a picture of the scene.
-    struct Sampler {
-        ITextureSource* texture = nullptr;
-        TextureKind kind = TextureKind::flat;
-        uint32_t projectionEntry = 0;
-        uint32_t projectionUse = 0;  // 0: it is no projection
-    };
-
-    void setTextures(IMaterialRenderChunkView& chunk, bool withFirst) const;
-    void draw(IRenderChunkView& chunk, CViewRenderInfo& view, const void* faces, SCENE_RENDER_STAT*) override;
-
-    // What each draw needs comes first.
-    IDirect3DDevice9* device_;
+    std::shared_ptr<PassProgram> program_;
     const DrawnMaterial* material_;
-    std::shared_ptr<const DBEffectData> record_;
-    ProgramShape shape_;
-    VDeclManager::Reference declaration_;
-    uint32_t firstFreeStream_ = 0;
-    uint8_t sceneImageSampler_ = noSceneImage;
-    bool setsTextures_ = false;  // besides those of the key
-    std::vector<Sampler> samplers_;
     RenderKeyPtr key_;
-    ComPtr<IDirect3DVertexShader9> vertexShader_;
-    ComPtr<IDirect3DPixelShader9> pixelShader_;
+    boost::container::small_vector<ITextureSource*, 2> textures_;  // by sampler
 };
 
 // Where a moving light can be seen to fall on something. Nothing when that is nowhere.

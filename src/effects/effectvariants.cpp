@@ -28,8 +28,8 @@ EffectVariant variantOf(const DrawnMaterial& material, const PassRequest& reques
 }
 
 // None when one of them cannot be drawn: vertices have only so many sets of texture coordinates.
-std::vector<CEffectPass> makePasses(const DrawnMaterial& material, const EffectVariant& variant) {
-    std::vector<CEffectPass> passes;
+PassList makePasses(const DrawnMaterial& material, const EffectVariant& variant) {
+    PassList passes;
     for (auto& record : findRecords(variant)) {
         passes.emplace_back(material, std::move(record), variant.shapeOf(passes.size()));
         if (passes.back().canBeDrawn()) continue;
@@ -41,7 +41,7 @@ std::vector<CEffectPass> makePasses(const DrawnMaterial& material, const EffectV
 }
 
 std::optional<CEffectPass> makeSinglePass(const DrawnMaterial& material, const EffectVariant& variant) {
-    std::vector<CEffectPass> passes = makePasses(material, variant);
+    PassList passes = makePasses(material, variant);
     return passes.empty() ? std::nullopt : std::optional(std::move(passes.front()));
 }
 
@@ -61,7 +61,8 @@ MaterialPasses findPasses(const DrawnMaterial& material, const PassRequest& requ
 
     variant.lights = {.pointLights = 1};
     variant.hasAmbient = false;
-    result.pointPass = makeSinglePass(material, variant);
+    if (auto pass = makeSinglePass(material, variant))
+        result.pointPass = std::make_unique<CEffectPass>(std::move(*pass));
     return result;
 }
 

@@ -31,9 +31,12 @@ void forEachSide(Sides sides, PassRequest request, Use&& use) {
     use(request);
 }
 
+// What a frame reads of an object lies together: nearly all have one pass, few textures and few lights.
+using PassList = boost::container::small_vector<CEffectPass, 1>;
+
 struct MaterialPasses {
-    std::vector<CEffectPass> passes;  // all but what moving point lights add; none when the material has no picture
-    std::optional<CEffectPass> pointPass;  // drawn once for each of them
+    PassList passes;  // all but what moving point lights add; none when the material has no picture
+    std::unique_ptr<CEffectPass> pointPass;  // drawn once for each of them
 };
 
 MaterialPasses findPasses(const DrawnMaterial& material, const PassRequest& request);

@@ -37,16 +37,13 @@ public:
         program.writeListCount(value);
         return value;
     }
-    template <typename Value>
-    void constant(ShaderStage stage, const ConstantName& name, Value&&) {
+    void constant(ShaderStage stage, const ConstantName& name, const NumberedValue&) {
         writeRegisterList(program, find(stage, name));
     }
-    template <typename Value>
-    void matrix(ShaderStage stage, const ConstantName& name, Value&&) {
+    void matrix(ShaderStage stage, const ConstantName& name, const NumberedValue&) {
         writeMatrixRegisterList(program, find(stage, name));
     }
-    template <typename Value>
-    void array(ShaderStage stage, const ConstantName& name, Value&&) {
+    void array(ShaderStage stage, const ConstantName& name, const NumberedValue&) {
         writeMatrixRegisterList(program, find(stage, name));
     }
     void fog(ShaderStage stage, const CFogProvider& fog) {

@@ -3,6 +3,8 @@
 #include "effects/fogproviders.h"
 #include "effects/transformprovider.h"
 
+#include <d3dx9.h>
+
 namespace renderer {
 
 namespace {
@@ -23,25 +25,15 @@ public:
         require(count <= 0xFF);  // of anything that a pass has
         return isSound_ ? count : 0;
     }
-    template <typename Value>
-    void constant(ShaderStage, const ConstantName&, Value&&) {
-        registerList(false);
-    }
-    template <typename Value>
-    void matrix(ShaderStage, const ConstantName&, Value&&) {
-        registerList(true);
-    }
-    template <typename Value>
-    void array(ShaderStage, const ConstantName&, Value&& value) {
-        uint32_t next = 0;
+    void constant(ShaderStage, const ConstantName&, const NumberedValue&) { registerList(false); }
+    void matrix(ShaderStage, const ConstantName&, const NumberedValue&) { registerList(true); }
+    void array(ShaderStage, const ConstantName&, const NumberedValue& first) {
+        const bool isPoint = first.value == PassValue::pointPosition || first.value == PassValue::pointColor;
+        const uint32_t limit = isPoint ? lights_.pointLights : lights_.lights;
         forEachRegisters(program_, true, [&](const ListedRegisters& registers) {
-            for (uint32_t i = 0; i < registers.count; ++i) value(*this, next++);
+            require(registers.set == D3DXRS_FLOAT4 && first.number + registers.count <= limit);
         });
     }
-    void lightPosition(uint32_t light) { require(light < lights_.lights); }
-    void lightColor(uint32_t light) { require(light < lights_.lights); }
-    void pointPosition(uint32_t light) { require(light < lights_.pointLights); }
-    void pointColor(uint32_t light) { require(light < lights_.pointLights); }
 
     void fog(ShaderStage stage, const CFogProvider& fog) {
         const bool isPixel = stage == ShaderStage::pixel;
@@ -75,7 +67,8 @@ public:
 private:
     void require(bool condition) { isSound_ &= condition; }
     void registerList(bool hasCounts) {
-        forEachRegisters(program_, hasCounts, [](const ListedRegisters&) {});
+        forEachRegisters(program_, hasCounts,
+                         [&](const ListedRegisters& registers) { require(registers.set == D3DXRS_FLOAT4); });
     }
     void samplerList() {
         forEachSampler(program_, [&](uint32_t sampler) { require(sampler < samplerCount); });

@@ -12,9 +12,8 @@
 //   vertex shader   its constants, then those of the transformation and of the fog
 //   lightmaps, vertex lightmaps, distance plane, where the pass has them
 //
-// Who writes a program and who runs it go through the functions below, so that they cannot disagree. Each is a `Side`
-// with the operations that the functions call: the writer looks at the names and numbers, the runner at the values, for
-// which the side itself is asked.
+// Who writes a program and who reads it go through the functions below, so that they cannot disagree. Each is a `Side`
+// with the operations that the functions call: the writer looks at the names, the reader at what they stand for.
 
 namespace renderer {
 
@@ -41,6 +40,33 @@ inline constexpr uint8_t noSceneImage = 0xFF;
 // How many lights a program from a file takes, out of `lights`. None for what is no program of this shape: it must not
 // be run.
 std::optional<LightCounts> checkProgram(std::string_view program, const ProgramShape& shape, const LightCounts& lights);
+
+// What a constant shows. Positions are those in the space of the object.
+enum class PassValue : uint8_t {
+    inverseWorld,
+    world,
+    worldView,
+    worldViewProjection,
+    eye,
+    boolValue,
+    longValue,
+    floatValue,
+    vectorValue,
+    ambientColor,
+    lightPosition,
+    lightColor,
+    pointPosition,
+    pointColor,
+    lightmapColor,
+    vertexLightmapColor,
+    distancePlane,
+};
+struct NumberedValue {
+    NumberedValue(PassValue value, uint32_t number = 0) : value(value), number(number) {}
+
+    PassValue value;
+    uint32_t number;  // where there are several of the kind
+};
 
 struct ConstantName {
     ConstantName(const char* text) : text(text) {}
@@ -70,41 +96,34 @@ void visitSamplers(Side& side, const ProgramShape& shape) {
 
 template <typename Side>
 void visitShader(Side& side, ShaderStage stage, const ProgramShape& shape, const CPassDesc& pass) {
-    side.matrix(
-        stage, "InvWorldTransform", [](auto& draw) -> auto& { return draw.inverseWorld(); });
-    side.matrix(
-        stage, "WorldTransform", [](auto& draw) -> auto& { return draw.world(); });
-    side.matrix(stage, "WorldViewTransform", [](auto& draw) { return draw.worldView(); });
-    side.matrix(
-        stage, "FullTransform", [](auto& draw) -> auto& { return draw.worldViewProjection(); });
-    side.constant(stage, "CameraPosition", [](auto& draw) { return draw.eye(); });
+    using enum PassValue;
+    side.matrix(stage, "InvWorldTransform", inverseWorld);
+    side.matrix(stage, "WorldTransform", world);
+    side.matrix(stage, "WorldViewTransform", worldView);
+    side.matrix(stage, "FullTransform", worldViewProjection);
+    side.constant(stage, "CameraPosition", eye);
 
-    for (uint32_t i = 0; i < shape.bools; ++i)
-        side.constant(stage, {"BoolValue", i}, [i](auto& draw) { return draw.boolValue(i); });
-    for (uint32_t i = 0; i < shape.longs; ++i)
-        side.constant(stage, {"IntValue", i}, [i](auto& draw) { return draw.longValue(i); });
-    for (uint32_t i = 0; i < shape.floats; ++i)
-        side.constant(stage, {"FloatValue", i}, [i](auto& draw) { return draw.floatValue(i); });
-    for (uint32_t i = 0; i < shape.vectors; ++i)
-        side.constant(stage, {"VectorValue", i}, [i](auto& draw) { return draw.vectorValue(i); });
+    for (uint32_t i = 0; i < shape.bools; ++i) side.constant(stage, {"BoolValue", i}, {boolValue, i});
+    for (uint32_t i = 0; i < shape.longs; ++i) side.constant(stage, {"IntValue", i}, {longValue, i});
+    for (uint32_t i = 0; i < shape.floats; ++i) side.constant(stage, {"FloatValue", i}, {floatValue, i});
+    for (uint32_t i = 0; i < shape.vectors; ++i) side.constant(stage, {"VectorValue", i}, {vectorValue, i});
 
-    if (shape.isFirst) side.constant(stage, "AmbientColor", [](auto& draw) { return draw.ambientColor(); });
+    if (shape.isFirst) side.constant(stage, "AmbientColor", ambientColor);
     if (side.lightCount(&LightCounts::lights, pass) != 0) {
         const uint32_t first = side.count(pass.offsets.lights);
-        side.array(stage, "LightDirectionOrPosition",
-                   [=](auto& draw, uint32_t i) { return draw.lightPosition(first + i); });
-        side.array(stage, "LightColor", [=](auto& draw, uint32_t i) { return draw.lightColor(first + i); });
+        side.array(stage, "LightDirectionOrPosition", {lightPosition, first});
+        side.array(stage, "LightColor", {lightColor, first});
     }
     if (side.lightCount(&LightCounts::pointLights, pass) != 0) {
         const uint32_t first = side.count(pass.offsets.pointLights);
-        side.array(stage, "DynPointLightPositions",
-                   [=](auto& draw, uint32_t i) { return draw.pointPosition(first + i); });
-        side.array(stage, "DynPointLightColors", [=](auto& draw, uint32_t i) { return draw.pointColor(first + i); });
+        side.array(stage, "DynPointLightPositions", {pointPosition, first});
+        side.array(stage, "DynPointLightColors", {pointColor, first});
     }
 }
 
 template <typename Side>
 void visitProgram(Side& side, const ProgramShape& shape, const CPassDesc& pass) {
+    using enum PassValue;
     const uint32_t lightmaps = side.lightCount(&LightCounts::lightmaps, pass);
     const uint32_t vertexLightmaps = side.lightCount(&LightCounts::vertexLightmaps, pass);
     side.samplers(shape);
@@ -119,8 +138,7 @@ void visitProgram(Side& side, const ProgramShape& shape, const CPassDesc& pass) 
         for (uint32_t i = 0; i < lightmaps; ++i)
             for (uint32_t input = 0; input < shape.lightInputs; ++input) {
                 side.lightmap(first + i, i, input);
-                side.constant(ShaderStage::pixel, {"LightmapColor", i},
-                              [=](auto& draw) { return draw.lightmapColor(first + i); });
+                side.constant(ShaderStage::pixel, {"LightmapColor", i}, {lightmapColor, first + i});
             }
     }
     if (vertexLightmaps != 0) {
@@ -129,12 +147,10 @@ void visitProgram(Side& side, const ProgramShape& shape, const CPassDesc& pass) 
             for (uint32_t input = 0; input < shape.lightInputs; ++input) {
                 side.vertexLightmap(first + i, input);
                 for (const ShaderStage stage : {ShaderStage::vertex, ShaderStage::pixel})
-                    side.constant(stage, {"PVLightmapColor", i},
-                                  [=](auto& draw) { return draw.vertexLightmapColor(first + i); });
+                    side.constant(stage, {"PVLightmapColor", i}, {vertexLightmapColor, first + i});
             }
     }
-    if (shape.hasDistancePlane)
-        side.constant(ShaderStage::vertex, "DistancePlane", [](auto& draw) { return draw.distancePlane(); });
+    if (shape.hasDistancePlane) side.constant(ShaderStage::vertex, "DistancePlane", distancePlane);
 }
 
 }  // namespace renderer

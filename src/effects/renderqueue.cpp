@@ -5,6 +5,8 @@
 #include "effects/distanceorder.h"
 #include "shaders/effectscache.h"
 
+#include <system.h>
+
 #include <algorithm>
 #include <map>
 #include <utility>
@@ -245,8 +247,15 @@ void CRenderQueueSimple::State::setDevice(const RenderKeyDesc& desc, uint32_t fi
 }
 
 void CRenderQueueSimple::State::drawGroup(const Group& group, CViewRenderInfo& view, SCENE_RENDER_STAT* statistics) {
-    for (const Item& item : std::span(sorted).subspan(group.end - group.items, group.items))
-        item.callback->draw(*item.chunk, view, item.data, statistics);
+    const std::span<const Item> items = std::span(sorted).subspan(group.end - group.items, group.items);
+    for (size_t i = 0; i < items.size(); ++i) {
+        // Things lie anywhere in memory. The next one's come while the driver draws.
+        if (i + 1 < items.size()) {
+            platform::prefetch(items[i + 1].chunk);
+            platform::prefetch(items[i + 1].data);
+        }
+        items[i].callback->draw(*items[i].chunk, view, items[i].data, statistics);
+    }
     if (!statistics) return;
     ++statistics->stateGroups;
     statistics->items += group.items;
