@@ -46,7 +46,7 @@ struct MaterialSource {
 // an instance of the stream effect: a CMaterialInstance.
 class CMaterialBase : public CEffectParameters {
 public:
-    explicit CMaterialBase(Effects& effects) : effects_(effects) {}
+    explicit CMaterialBase(Effects& effects) : effects_(effects), effect_(effects, 0) {}  // the invalid one at first
     CMaterialBase(Effects& effects, CChunkReader& reader);
     ~CMaterialBase() override;
 

@@ -66,7 +66,7 @@ bool CMaterialDynamic::Layout::hasStream(uint32_t type) const {
 CMaterialDynamic::CMaterialDynamic(CGeometryDynamic& geometry, const Layout& layout)
     : CMaterialBase(geometry.scenes().effects()), geometry_(geometry), layout_(layout), instance_(*this, geometry) {
     setEffectID(firstEffect);
-    bindStreams();
+    drawWith(0);  // the host has yet to say what vertices have
 }
 
 CMaterialDynamic::CMaterialDynamic(CGeometryDynamic& geometry, CChunkReader& reader)
@@ -147,13 +147,16 @@ void CMaterialDynamic::bindStreams() {
             effects().core().log("Geometry stream \"" + CStreamDescriptor::getStreamName(*missing) + "\" was not found",
                                  LogLevel::error);
     }
+    drawWith(bound);
+}
 
-    const CEffectImpl& drawn = *effects().findEffect(bound);
+void CMaterialDynamic::drawWith(uint64_t streamEffect) {
+    const CEffectImpl& drawn = *effects().findEffect(streamEffect);
     kinds_ = drawn.getRenderKinds();
     declaration_ = declareStreams(drawn.getOutputStreams());
     createBuffers();
     isBound_ = true;
-    setStreamEffect(bound);
+    setStreamEffect(streamEffect);
 }
 
 // Shaders count their coordinates over the sets that they read.

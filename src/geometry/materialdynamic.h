@@ -106,6 +106,7 @@ private:
     // Ignores one that cannot be.
     void changeLayout(const Layout& layout);
     void bindStreams();
+    void drawWith(uint64_t streamEffect);
     Declaration declareStreams(std::span<const uint32_t> types) const;
     const VertexBuffer& bufferOf(uint32_t type) const;
     bool hasBuffers() const;

@@ -52,6 +52,7 @@ TEST(DynamicMaterial, GivesEffectsWhatTheyRead) {
     CMaterialDynamic& material = kit.addMaterial(4, 2);
     EXPECT_EQ(material.effectID(), 1u);
     EXPECT_EQ(material.streamEffectID(), 0u) << "there is nothing yet that it reads";
+    EXPECT_FALSE(kit.logger.contains("was not found")) << "nor has the host done anything wrong";
 
     const uint8_t sets[] = {1, 0};
     material.setCoordinateSets(2, sets);

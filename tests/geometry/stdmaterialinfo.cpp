@@ -99,12 +99,10 @@ TEST(StdMaterialInfo, ComesBackFromItsFile) {
     const std::vector<FaceRange> ranges = {{0, 6}, {6, 4}};
     Source source;
     Material<CStdMaterialInfoABT> tree(rooms.effects);
-    tree.setEffectID(0);
     tree.rename("wall");
     tree.setRanges(ranges);
     tree.fitBox(source.material);
     Material<CStdMaterialInfoLevel> level(rooms.effects);
-    level.setEffectID(0);
     level.setRanges(ranges);
     level.isPerVertex = true;
 
