@@ -10,6 +10,7 @@
 #include "geomath/viewfrustum.h"
 #include "picture.h"
 #include "testrooms.h"
+#include "textures/renderimages.h"
 
 using namespace renderer;
 
@@ -155,6 +156,29 @@ TEST_F(DrawnInstances, ShowTheirColor) {
     Thing wall(effects, plainColor({1, 0.5f, 0}), makeQuad());
     const Picture picture = draw({&wall}, lookFrom(-4));
     EXPECT_EQ(colorAt(picture, size / 2, size / 2), 0xFFFF8000);
+    EXPECT_EQ(colorAt(picture, 2, 2), background);
+}
+
+// What every new material looks like.
+TEST_F(DrawnInstances, ShowATextureWithoutLamps) {
+    constexpr D3DCOLOR quarters[2][2] = {{0xFFFF0000, 0xFF00FF00}, {0xFF0000FF, 0xFFFFFFFF}};
+    const ComPtr<CRImageRT> flag(new CRImageRT(textures.manager(), 64, 64, false));
+    for (const LONG row : {0, 1})
+        for (const LONG column : {0, 1}) {
+            const RECT quarter = {32 * column, 32 * row, 32 * column + 32, 32 * row + 32};
+            core.device()->ColorFill(queryInterface<ID3DSurface>(flag->getTargetSurface())->getSurface(), &quarter,
+                                     quarters[row][column]);
+        }
+    Thing wall(effects, CEffectDiffuse::identifier, makeQuad());
+    ASSERT_TRUE(wall.surface.setTexture(0, flag.get()));
+    scene.ambient = {0.25f, 0.25f, 0.25f};
+    wall.surface.lighting = {0.25f, 0.25f, 0};
+
+    const Picture picture = draw({&wall}, lookFrom(-3));
+    constexpr D3DCOLOR lit[2][2] = {{0xFF800000, 0xFF008000}, {0xFF000040, 0xFF808040}};
+    for (const uint32_t row : {0, 1})
+        for (const uint32_t column : {0, 1})
+            EXPECT_EQ(colorAt(picture, 44 + 40 * column, 44 + 40 * row), lit[row][column]) << column << " " << row;
     EXPECT_EQ(colorAt(picture, 2, 2), background);
 }
 
