@@ -4,13 +4,11 @@
 #include "foundation/math.h"
 #include "foundation/values.h"
 #include "host/camera.h"
-#include "norvane/geometry.h"
 #include "norvane/lights.h"
 #include "norvane/scene.h"
 #include "norvane/textures.h"
 
 #include <cmath>
-#include <numbers>
 #include <stdexcept>
 
 // Sample effects on spheres, in the sun and the light of a lamp that goes around them.
@@ -19,38 +17,28 @@ namespace {
 
 using namespace renderer;
 
-constexpr float pi = std::numbers::pi_v<float>;
-
 struct Sample {
     const WChar* effect;  // as the library's file names it
     const WChar* name;
 };
 
-// Those that need no tangents, which only imported meshes have.
+// The upper row, then the lower one, through which one sees the wall behind it.
 constexpr Sample samples[] = {
-    {u"BRICKS", u"bricks"}, {u"FENCE", u"wire fence"}, {u"MARBLE", u"polished marble"}, {u"PAINT", u"glossy paint"},
-    {u"CHROME", u"chrome"}, {u"GLASS", u"glass"},      {u"BUBBLE", u"soap bubble"},     {u"WINDOW", u"window"},
-    {u"GRASS", u"grass"},   {u"LEAVES", u"leaves"},    {u"TARTAN", u"tartan"},          {u"MIST", u"mist"},
+    {u"BRICKS", u"bricks"},    {u"COBBLES", u"cobbles"},    {u"PLANKS", u"planks"},
+    {u"SAND", u"sand"},        {u"RUST", u"rusty paint"},   {u"TREADPLATE", u"tread plate"},
+    {u"MARBLE", u"marble"},    {u"PAINT", u"glossy paint"}, {u"CHROME", u"chrome"},
+    {u"WINDOW", u"window"},    {u"TARTAN", u"tartan"},      {u"LEAVES", u"leaves"},
+    {u"FENCE", u"wire fence"}, {u"GLASS", u"glass"},        {u"BUBBLE", u"soap bubble"},
+    {u"MIST", u"mist"},        {u"HOTAIR", u"hot air"},     {u"MONITOR", u"monitor"},
 };
-constexpr size_t columns = 6;
+constexpr size_t columns = 9;
 
 constexpr const WChar* skyTextures[] = {u"skybox_south", u"skybox_north", u"skybox_west",
                                         u"skybox_east",  u"skybox_up",    u"skybox_down"};
 
-Mesh makeSphere() {
-    return makeGrid(96, 48, [](float x, float y) {
-        const float around = 2 * pi * x, down = pi * y;
-        const CVector3 normal = {std::sin(down) * std::sin(around), std::cos(down), -std::sin(down) * std::cos(around)};
-        return Mesh::Vertex{normal, normal, {-4 * x, 2 * y}};
-    });
-}
-
-Mesh makeFloor() {
-    constexpr float extent = 40;
-    return makeGrid(24, 24, [](float x, float y) {
-        return Mesh::Vertex{{(2 * x - 1) * extent, 0, (1 - 2 * y) * extent}, {0, 1, 0}, {30 * x, 30 * y}};
-    });
-}
+// A quay, on which the balls lie in two rows, at a pool.
+constexpr float shore = -1.4f, waterLevel = -1.35f, bottom = -2.6f, quayLevel = -1;
+enum SceneRender : uint32_t { waterPlane = 1, monitorPicture = 2 };
 
 class Materials final : public HostedScene {
 public:
@@ -59,86 +47,94 @@ public:
     void draw(double seconds, double frameTime) override;
 
 private:
-    void add(const WChar* effect, const Mesh& mesh, const CVector3& place);
+    IGeometryStatic* add(const WChar* effect, const Mesh& mesh, const CVector3& place = {});
+    void addGround();
+    void addWater();
+    void addMonitor(const CVector3& place);
+    void show(IGeometryStatic& geometry, SceneRender picture);
     void drawNames();
     static CVector3 placeOf(size_t sample);
 
-    struct Object {
-        IMaterialDynamic* material;
-        const Mesh* mesh;
-    };
-    void write(const Object& object);
-
-    const Mesh sphere_ = makeSphere(), floor_ = makeFloor();
+    ReleasePtr<ISceneRender> water_ = host::owned(renderer_->createSceneRender(waterPlane)),
+                             monitor_ = host::owned(renderer_->createSceneRender(monitorPicture));
     ReleasePtr<IScene> scene_ = host::owned(renderer_->createScene());  // owns what is in it
     ReleasePtr<ISceneView> view_ = host::owned(scene_->createView(renderer_->getPrimarySurface(), nullptr, nullptr));
     ILightDynamicPoint* lamp_ = renderer_->createLightDynamicPoint({}, {0.7f, 0.45f, 0.2f}, 7, 0);
-    std::vector<Object> objects_;
     host::Camera camera_{1};
     ReleasePtr<IFont> title_ = createFont(40, true), label_ = createFont(18, false);
 };
 
 Materials::Materials(const Display& display) : HostedScene(display) {
     if (!view_) throw std::runtime_error("The scene has no view");
+    ITextureLibrary& textures = *renderer_->getTextureLibrary();
     for (uint32_t face = 0; face < std::size(skyTextures); ++face)
-        scene_->setSkyBoxTexture(face, renderer_->getTextureLibrary()->findTextureID(skyTextures[face]));
+        scene_->setSkyBoxTexture(face, textures.findTextureID(skyTextures[face]));
+    scene_->setRBufferTexture(textures.findTextureID(u"shimmer"));
     scene_->setAmbientColor({0.32f, 0.34f, 0.40f});
     scene_->addLight(renderer_->createLightDynamicDir(normalizeVector3({0.5f, -0.8f, 0.5f}), {0.8f, 0.75f, 0.65f}, 0));
     scene_->addLight(lamp_);
 
-    add(u"GRASS", floor_, {0, -1.1f, 0});
-    for (size_t i = 0; i < std::size(samples); ++i) add(samples[i].effect, sphere_, placeOf(i));
+    addGround();
+    addWater();
+    const Mesh ball = makeBall();
+    for (size_t i = 0; i + 1 < std::size(samples); ++i) add(samples[i].effect, ball, placeOf(i));
+    addMonitor(placeOf(std::size(samples) - 1));
 }
 
 CVector3 Materials::placeOf(size_t sample) {
     const auto column = static_cast<float>(sample % columns), row = static_cast<float>(sample / columns);
-    return {2.5f * (column - 0.5f * (columns - 1)), 2.6f * row, 1.5f * row};
+    const float step = 2.2f;
+    return {step * (column - 0.5f * (columns - 1)), step * (1 - row), step * (1 - row)};
 }
 
-void Materials::add(const WChar* effect, const Mesh& mesh, const CVector3& place) {
-    uint64_t identifier = 0;
-    parseBase36(effect, identifier);
-    IGeometryDynamic* const geometry = renderer_->createGeometryDynamicEx();
+IGeometryStatic* Materials::add(const WChar* effect, const Mesh& mesh, const CVector3& place) {
+    IGeometryStatic* const geometry = createGeometry(*renderer_, mesh, effect);
     geometry->setWorldMatrix({{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, place}});
-    IMaterialDynamic* const material = geometry->getMaterials()->addMaterial(
-        static_cast<uint32_t>(mesh.vertices.size()), static_cast<uint32_t>(mesh.faces.size() / 3));
-    constexpr uint8_t coordinateSet = 0;
-    material->beginUpdate();
-    material->setNormals(true);
-    material->setCoordinateSets(1, &coordinateSet);
-    material->endUpdate();
-    material->setEffect(renderer_->getEffectLibrary()->getEffect(identifier), nullptr);
-    objects_.push_back({material, &mesh});
-    write(objects_.back());
     scene_->addGeometry(geometry);
+    return geometry;
 }
 
-void Materials::write(const Object& object) {
-    const auto& [material, mesh] = object;
-    material->clearContentsLost();
-    CVector3* const positions = material->lockPositions();
-    if (!positions) return;
-    CVector3 low = mesh->vertices[0].position, high = low;
-    for (size_t i = 0; i < mesh->vertices.size(); ++i) {
-        positions[i] = mesh->vertices[i].position;
-        low = minimum(low, positions[i]);
-        high = maximum(high, positions[i]);
-    }
-    material->unlockPositions();
-    if (CVector3* const normals = material->lockNormals()) {
-        for (size_t i = 0; i < mesh->vertices.size(); ++i)
-            normals[i] = mesh->vertices[i].normal * 0.5f + CVector3{0.5f, 0.5f, 0.5f};
-        material->unlockNormals();
-    }
-    if (CVector2* const coordinates = material->lockCoordinates(0)) {
-        for (size_t i = 0; i < mesh->vertices.size(); ++i) coordinates[i] = mesh->vertices[i].uv;
-        material->unlockCoordinates(0);
-    }
-    if (uint16_t* const indices = material->lockIndices(static_cast<uint32_t>(mesh->faces.size() / 3))) {
-        std::ranges::copy(mesh->faces, indices);
-        material->unlockIndices();
-    }
-    material->setBounds({(low + high) * 0.5f, (high - low) * 0.5f});
+void Materials::addGround() {
+    constexpr float end = 40, width = 2 * end;
+    Mesh quay, shelf, grass, sand;
+    addPanel(quay, {{-end, quayLevel, 1.2f}, {width, 0, 0}, {0, 0, shore - 1.2f}, 2});
+    addPanel(quay, {{-end, quayLevel, shore}, {width, 0, 0}, {0, bottom - quayLevel, 0}, 2});
+    addPanel(shelf, {{-11, 1.2f, 3.4f}, {22, 0, 0}, {0, 0, -2.2f}, 2});
+    addPanel(shelf, {{-11, 1.2f, 1.2f}, {22, 0, 0}, {0, -2.2f, 0}, 2});
+    addPanel(grass, {{-end, quayLevel, end}, {width, 0, 0}, {0, 0, 1.2f - end}, 3});
+    addPanel(sand, {{-end, bottom, shore}, {width, 0, 0}, {0, 0, -end}, 3});
+    add(u"COBBLES", quay);
+    add(u"PLANKS", shelf);
+    add(u"GRASS", grass);
+    add(u"SAND", sand);
+}
+
+void Materials::addWater() {
+    constexpr float end = 40;
+    water_->setPlane({0, 1, 0, -waterLevel});
+    water_->setMirror(true);
+    scene_->addSceneRender(water_.get());
+    Mesh surface;
+    addPanel(surface, {{-end, waterLevel, shore}, {2 * end, 0, 0}, {0, 0, -end}, 4});
+    show(*add(u"WATER", surface), waterPlane);
+}
+
+// A window to another place: the same quay, much farther away.
+void Materials::addMonitor(const CVector3& place) {
+    monitor_->setPlane({0, 0, -1, place.z});
+    monitor_->setTransform({}, {19, -5.9f, 22}, false);
+    scene_->addSceneRender(monitor_.get());
+    Mesh screen, casing;
+    addPanel(screen, {{-0.9f, 0.6f, 0}, {1.8f, 0, 0}, {0, -1.2f, 0}});
+    addPanel(casing, {{-1, 0.7f, 0.05f}, {2, 0, 0}, {0, -1.7f, 0}});
+    show(*add(u"MONITOR", screen, place), monitorPicture);
+    add(u"TREADPLATE", casing, place);
+}
+
+void Materials::show(IGeometryStatic& geometry, SceneRender picture) {
+    auto* const shown = queryInterface<ISceneRenderList>(&geometry);
+    shown->setSceneRenderCount(1);
+    shown->setSceneRender(0, picture);
 }
 
 void Materials::drawNames() {
@@ -158,16 +154,14 @@ void Materials::drawNames() {
 
 void Materials::draw(double seconds, double frameTime) {
     if (renderer_->isDeviceLost() && !renderer_->tryRestoreDevice()) return;
-    for (const Object& object : objects_)
-        if (object.material->isContentsLost()) write(object);
     const auto time = static_cast<float>(seconds);
     lamp_->setPosition({6 * std::sin(0.5f * time), 1.5f, -2.2f + std::cos(0.5f * time)});
-    camera_.lookAt({1.5f * std::sin(0.2f * time), 2.4f, -11.5f}, {0, 1.1f, 0});
+    camera_.lookAt({1.5f * std::sin(0.2f * time), 2.6f, -16.5f}, {0, 0.6f, 0});
     CQuat rotation;
     CVector3 translation;
     camera_.getOrientation(&rotation, &translation);
     view_->getCamera()->setOrientation(rotation, translation);
-    view_->getCamera()->setFov(0.72f);
+    view_->getCamera()->setFov(0.66f);
 
     renderer_->beginScene();
     view_->render({});

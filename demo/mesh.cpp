@@ -1,10 +1,16 @@
 #include "mesh.h"
 
 #include "foundation/math.h"
+#include "foundation/streams.h"
+#include "foundation/values.h"
+#include "host/host.h"
 
 #include <charconv>
 #include <cmath>
 #include <numbers>
+#include <stdexcept>
+
+using namespace renderer;
 
 namespace {
 
@@ -19,9 +25,43 @@ std::string element(int type, std::initializer_list<float> numbers) {
     return text + "</e>";
 }
 
+// Tangents come with a set of coordinates.
+#pragma pack(push, 1)
+struct BumpCoordinates {
+    CVector2 uv;
+    CVector3 tangent;
+    uint8_t isMirrored;
+};
+#pragma pack(pop)
+
+void setStreams(IMaterial& material, const Mesh& mesh, IGeneric* importData) {
+    std::vector<CVector3> normals;
+    std::vector<CVector2> coordinates;
+    std::vector<BumpCoordinates> bumps;
+    for (const uint32_t corner : mesh.faces) {
+        const Mesh::Vertex& vertex = mesh.vertices[corner];
+        normals.push_back(vertex.normal);
+        coordinates.push_back(vertex.uv);
+        bumps.push_back({vertex.uv, vertex.tangent, false});
+    }
+    constexpr uint32_t types[] = {0, 1000, 1100};
+    const void* const values[] = {normals.data(), coordinates.data(), bumps.data()};
+    const char* const names[] = {"", "", ""};
+    if (!queryInterface<IStreamImport>(&material)->importStreams(
+            {.faceCount = static_cast<uint32_t>(mesh.faces.size() / 3),
+             .positionIds = mesh.faces.data(),
+             .streamCount = std::size(types),
+             .streamTypes = types,
+             .streamData = values,
+             .streamNames = names,
+             .flip = false},
+            importData))
+        throw std::runtime_error("A mesh has too many vertices");
+}
+
 }  // namespace
 
-Mesh turnOutline(const std::vector<CVector2>& outline, uint16_t sides) {
+Mesh turnOutline(const std::vector<CVector2>& outline, uint32_t sides) {
     Mesh mesh;
     float way = 0;
     for (size_t i = 0; i + 1 < outline.size(); ++i) {
@@ -34,12 +74,11 @@ Mesh turnOutline(const std::vector<CVector2>& outline, uint16_t sides) {
                                 {slope.x * sine, slope.y, slope.x * cosine},
                                 {-4 * x, way + length * y}};
         });
-        const auto first = static_cast<uint16_t>(mesh.vertices.size());
+        const auto first = static_cast<uint32_t>(mesh.vertices.size());
         for (size_t corner = 0; corner < ring.faces.size(); ++corner) {
             // Of the two triangles of a square, one is flat where the outline meets the axis.
             const bool isUpper = corner / 3 % 2 == 0;
-            if ((isUpper ? from : from + step).x > 0)
-                mesh.faces.push_back(static_cast<uint16_t>(first + ring.faces[corner]));
+            if ((isUpper ? from : from + step).x > 0) mesh.faces.push_back(first + ring.faces[corner]);
         }
         mesh.vertices.insert(mesh.vertices.end(), ring.vertices.begin(), ring.vertices.end());
         way += length;
@@ -69,4 +108,53 @@ std::string describeMesh(const Mesh& mesh, const std::string& texture) {
            ".tga</Name></DiffuseMap></e></Materials><Vertices>" + positions + "</Vertices><Normals>" + normals +
            "</Normals><Coords><Diffuse>" + element(2, {0}) + coordinates + "</Diffuse></Coords><Faces>" + faces +
            "</Faces></Mesh></root>";
+}
+
+Mesh makeBall() {
+    constexpr uint32_t columns = 64, rows = 32;
+    constexpr float pi = std::numbers::pi_v<float>;
+    Mesh mesh;
+    for (uint32_t row = 0; row <= rows; ++row)
+        for (uint32_t column = 0; column <= columns; ++column) {
+            const float x = static_cast<float>(column) / columns, y = static_cast<float>(row) / rows;
+            const float around = 2 * pi * x, down = pi * y;
+            const CVector3 normal = {std::sin(down) * std::sin(around), std::cos(down),
+                                     -std::sin(down) * std::cos(around)};
+            mesh.vertices.push_back({normal, normal, {4 * x, 2 * y}, {std::cos(around), 0, std::sin(around)}});
+        }
+    const auto addFace = [&](uint32_t a, uint32_t b, uint32_t c) { mesh.faces.insert(mesh.faces.end(), {a, b, c}); };
+    for (uint32_t row = 0; row < rows; ++row)
+        for (uint32_t column = 0; column < columns; ++column) {
+            const uint32_t corner = row * (columns + 1) + column, below = corner + columns + 1;
+            if (row > 0) addFace(corner, corner + 1, below);
+            if (row + 1 < rows) addFace(corner + 1, below + 1, below);
+        }
+    return mesh;
+}
+
+void addPanel(Mesh& mesh, const Panel& panel) {
+    const auto& [corner, across, down, textureSize] = panel;
+    const CVector3 normal = normalizeVector3(cross(across, down)), tangent = normalizeVector3(across);
+    const CVector2 end = {length(across) / textureSize, length(down) / textureSize};
+    const auto first = static_cast<uint32_t>(mesh.vertices.size());
+    mesh.vertices.push_back({corner, normal, {0, 0}, tangent});
+    mesh.vertices.push_back({corner + across, normal, {end.x, 0}, tangent});
+    mesh.vertices.push_back({corner + across + down, normal, end, tangent});
+    mesh.vertices.push_back({corner + down, normal, {0, end.y}, tangent});
+    for (const uint32_t vertex : {0, 1, 2, 0, 2, 3}) mesh.faces.push_back(first + vertex);
+}
+
+IGeometryStatic* createGeometry(IRenderer& renderer, const Mesh& mesh, const WChar* effect) {
+    const std::string description = describeMesh(mesh, "");
+    CMemoryReadStream source(description);
+    IGeneric* importData = nullptr;
+    IGeometryStatic* const geometry = renderer.createGeometryStatic(&source, nullptr, nullptr, &importData);
+    const ReleasePtr<IGeneric> kept(importData);
+    if (!geometry) throw std::runtime_error("Can't import a mesh");
+    IMaterial& material = *geometry->getMaterials()->getMaterial(0);
+    setStreams(material, mesh, importData);
+    uint64_t identifier = 0;
+    parseBase36(effect, identifier);
+    material.setEffect(renderer.getEffectLibrary()->getEffect(identifier), importData);
+    return geometry;
 }

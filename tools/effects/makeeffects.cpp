@@ -55,9 +55,10 @@ enum Kind : uint32_t {
     multiplyNumbers = 126,
     addNumbers = 127,
     brighten = 130,
-    waves = 133,
+    splitRGB = 134,
     reflectedScene = 141,
     refractedScene = 142,
+    scaleBumpUV = 145,
     scaledUV = 143,
     viewAngle = 148,
     formula = 149,
@@ -272,7 +273,11 @@ void makeCobbles(Draft& draft) {
     makeGlossyRelief(draft, "cobbles", "0.9", "24");
 }
 void makePlanks(Draft& draft) {
-    makeGlossyRelief(draft, "planks", "0.7", "40");
+    // The stain takes away some of the red; the varnish on it shines white.
+    const Value wood = draft.add(timesColor, {draft.texture("planks"), draft.plainColor("0.78, 0.86, 0.96", "Stain")});
+    const Value lit = draft.add(glossyBumpyLight, {wood, draft.plainColor("0.3, 0.3, 0.3", "Varnish")},
+                                {{"Power", "40", "Sharpness"}, {"Normal Map", "planks_normal", "Normal Map"}});
+    draft.show(lit, wood);
 }
 void makeFlagstones(Draft& draft) {
     makeGlossyRelief(draft, "flagstones", "0.45", "22");
@@ -350,23 +355,28 @@ void makeSoapBubble(Draft& draft) {
     for (const Kind output : {outputRGBA, planarRGBA}) draft.add(output, {shine, rim}, {{"Blending", "1"}});
 }
 
+// Has no picture for mirrors and water: it would hide all that lies below it.
 void makeWater(Draft& draft) {
-    const Value deep = draft.plainColor("0.02, 0.12, 0.14", "Colour");
-    const Value ripples = draft.add(normalMap, {draft.add(bumpUV)}, {{"Normal Map", "ripples", "Normal Map"}});
-    const Value above = draft.add(reflectedScene, {ripples}, {{"Ripples", "0.05", "Ripples"}});
-    const Value below = draft.add(refractedScene, {ripples}, {{"Ripples", "0.03"}});
-    const Value clear = draft.add(blendRGB, {below, deep, draft.plainNumber("0.35", "Murkiness")});
-    const Value surface = draft.add(blendRGB, {clear, above, draft.mirrors("fresnel_water")});
+    const Value deep = draft.plainColor("0.03, 0.13, 0.13", "Colour"), frame = draft.add(bumpUV);
+    const auto waves = [&](Value place) {
+        return draft.add(normalMap, {place}, {{"Normal Map", "ripples", "Normal Map"}});
+    };
+    // Two sizes of one pattern: nobody sees where it begins anew.
+    const Value ripples =
+        draft.add(addRGB, {waves(frame), waves(draft.add(scaleBumpUV, {frame}, {{"Scale", "0.37"}}))});
+    const Value above = draft.add(reflectedScene, {ripples}, {{"Ripples", "0.2", "Ripples"}});
+    const Value below = draft.add(refractedScene, {ripples}, {{"Ripples", "0.1"}});
+    const Value murky = draft.add(blendRGB, {below, deep, draft.plainNumber("0.5", "Murkiness")});
+
+    // Waves that lean to the viewer show what is below, those behind them the sky.
+    const Value slope = {draft.add(splitRGB, {ripples}).node, 1};
+    const Value mirroring = draft.add(addNumbers, {draft.mirrors("fresnel_water"), draft.plainNumber("0.12")});
+    const Value facets = draft.add(formula, {slope}, {{"Function", "1 + 1.5 * val"}});
+    const Value surface = draft.add(blendRGB, {murky, above, draft.add(multiplyNumbers, {mirroring, facets})});
     const Value sparks = draft.add(glossyBumpyLight, {draft.plainColor("0, 0, 0"), draft.plainColor("1, 1, 1")},
                                    {{"Power", "150"}, {"Normal Map", "ripples", "Normal Map"}});
     draft.add(outputRGB, {draft.add(addLit, {sparks, draft.shining(surface)})});
-    draft.add(planarRGB, {draft.add(dullLight, {deep})});
     draft.add(bakedColor, {deep});
-    // The host lets the waves run.
-    draft.add(
-        outputNormal,
-        {draft.add(waves, {draft.add(meshNormal)},
-                   {{"Radius", "1", "Wave length"}, {"Time", "0", "Time"}, {"Amplitude", "0.012", "Wave height"}})});
 }
 
 // What shines
@@ -400,9 +410,11 @@ void makeMonitor(Draft& draft) {
 
 void makeFence(Draft& draft) {
     const Value wire = draft.add(textureAndAlpha, {draft.add(uv)}, {{"Texture", "fence", "Texture"}});
+    // Far away a pixel holds less wire than air: it still shows some.
     const Value isThere = {wire.node, 1};
+    const Value isSeen = draft.add(formula, {isThere}, {{"Function", "saturate(3 * val)"}});
     const Value lit = draft.add(dullLight, {wire});
-    for (const Kind output : {outputRGBA, planarRGBA}) draft.add(output, {lit, isThere}, {{"Blending", "0"}});
+    for (const Kind output : {outputRGBA, planarRGBA}) draft.add(output, {lit, isSeen}, {{"Blending", "0"}});
     draft.add(bakedColor, {wire});
     draft.add(bakedAlpha, {isThere});
 }
