@@ -55,6 +55,9 @@ std::vector<std::string> takeCalls(IDirect3DDevice9* device);
 // for nothing.
 unsigned takeOpenGLCalls(IDirect3DDevice9* device);
 
+// How many HLSL texts were compiled since the last call, whether that went well or not.
+unsigned takeCompilations();
+
 // Everything above back to its first state.
 void reset();
 

@@ -309,6 +309,32 @@ TEST_F(DrawnInstances, LookTheSameWithBones) {
     EXPECT_TRUE(matchesStored(pictures[0], "litball", {.difference = 3}));
 }
 
+// Games start fast: they find all shaders in their caches.
+TEST_F(DrawnInstances, NeedNoCompilerInTheNextGame) {
+    const TestLight sun({0, 0, -1, 0}, {0.8f, 0.8f, 0.7f, 0});
+    const EffectPointLight lamp = {{-1, 0, -1.5f}, {1, 0.3f, 0.2f}, 2};
+    const auto drawBall = [&](Effects& game) {
+        Thing ball(game, CEffectDiffuse::identifier, makeSphere());
+        CReceiverLightSet lights;
+        lights.directional.push_back({&sun, {1, 1, 1}});
+        lights.dynamicPoints.push_back(&lamp);
+        ball.instance->setLights(lights, false);
+        draw<CRenderQueueSimple2>({&ball}, lookFrom(-3), [](Thing& thing, auto& view, auto& queue) {
+            thing.instance->submitDepth(view, thing.box, thing.surface, queue);
+        });
+        return draw({&ball}, lookFrom(-3));
+    };
+    devicehooks::takeCompilations();
+    const Picture first = drawBall(effects);
+    EXPECT_GT(devicehooks::takeCompilations(), 0u);
+
+    Shaders nextShaders(core);
+    nextShaders.openCaches([] {});
+    Effects next(core, nextShaders, textures);
+    EXPECT_TRUE(matches(drawBall(next), first));
+    EXPECT_EQ(devicehooks::takeCompilations(), 0u);
+}
+
 // Each unit of the way through it adds a tenth of blue. Old cards draw one side of the mesh after the other.
 TEST(FogVolumes, GrowDenserWithTheWayThroughThem) {
     Graph graph;

@@ -1,5 +1,7 @@
 #include <d3dx9.h>
+#include <devicehooks.h>
 
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -13,11 +15,14 @@ using namespace shader;
 
 namespace {
 
+std::atomic<unsigned> compilations;  // tools may compile with several threads
+
 HRESULT compileText(const hlsl::Request& request, ID3DXBuffer** code, ID3DXBuffer** messages,
                     ID3DXConstantTable** constants) {
     if (code) *code = nullptr;
     if (messages) *messages = nullptr;
     if (constants) *constants = nullptr;
+    ++compilations;
     const hlsl::Result result = hlsl::compile(request);
     if (messages && !result.messages.empty()) *messages = platform::makeBuffer(result.messages).detach();
     if (result.tokens.empty()) return D3DXERR_INVALIDDATA;
@@ -50,6 +55,10 @@ private:
 };
 
 }  // namespace
+
+unsigned devicehooks::takeCompilations() {
+    return compilations.exchange(0);
+}
 
 HRESULT D3DXCompileShader(const char* text, UINT length, const D3DXMACRO* defines, ID3DXInclude* include,
                           const char* entry, const char* profile, DWORD flags, ID3DXBuffer** code,
