@@ -88,7 +88,7 @@ Mesh turnOutline(const std::vector<CVector2>& outline, uint32_t sides) {
 
 std::string describeMesh(const Mesh& mesh, const std::string& texture) {
     std::string positions, normals, coordinates, faces;
-    for (const auto& [position, normal, uv] : mesh.vertices) {
+    for (const auto& [position, normal, uv, tangent] : mesh.vertices) {
         positions += element(7, {position.x, position.y, position.z});
         normals += element(7, {normal.x, normal.y, normal.z});
     }
