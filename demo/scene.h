@@ -18,6 +18,7 @@ struct Input {
     CVector2 turn;  // how far the mouse has moved since the last frame, in pixels to the right and down
     bool hurries = false;
     bool leaves = false;  // has pressed Escape
+    uint32_t choice = 0;  // the number key that is held; 0 for none
 };
 
 // When the picture is taken that stands for a scene.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <span>
 #include <utility>
 
 namespace {
@@ -17,6 +18,7 @@ constexpr uint32_t keepsSize = 1 << 4 | 1 << 5;
 // Keys by their places, whatever stands on them: W is above S on every keyboard.
 enum Key : uint8_t {
     escape = 9,
+    one = 10,  // and those up to nine behind it
     w = 25,
     a = 38,
     s = 39,
@@ -103,10 +105,13 @@ Input Window::readInput() {
     const auto axis = [&](Key more, Key alsoMore, Key less, Key alsoLess) {
         return static_cast<float>(keys_[more] || keys_[alsoMore]) - static_cast<float>(keys_[less] || keys_[alsoLess]);
     };
+    const auto numbers = std::span(keys_).subspan(one, 9);
+    const auto held = std::ranges::find(numbers, true);
     const Input input = {.way = {axis(d, right, a, left), axis(w, up, s, down)},
                          .turn = std::exchange(turn_, {}),
                          .hurries = keys_[leftShift] || keys_[rightShift],
-                         .leaves = keys_[escape]};
+                         .leaves = keys_[escape],
+                         .choice = held == numbers.end() ? 0 : static_cast<uint32_t>(held - numbers.begin()) + 1};
     const CVector2 away = {pointer_.x - middle_.x, pointer_.y - middle_.y};
     if (holdsPointer_ && std::max(std::abs(away.x), std::abs(away.y)) > middle_.y / 2) {
         xcb_warp_pointer(connection_, XCB_NONE, window_, 0, 0, 0, 0, static_cast<int16_t>(middle_.x),

@@ -246,7 +246,7 @@ void makeMeadow(Draft& draft) {
     const Value grass = repeated("grass", "Grass", "24", "Grass repetitions");
     const Value path = repeated("sand", "Path", "90", "Path repetitions");
     const Value plain = draft.add(timesColor, {draft.add(blendRGB, {grass, path, {tint.node, 1}}), tint});
-    const Value ground = draft.add(brighten, {plain}, {{"Value", "1.7", "Brightness"}});
+    const Value ground = draft.add(brighten, {plain}, {{"Value", "1.15", "Brightness"}});
     draft.show(draft.add(dullLight, {ground}), ground);
 }
 
