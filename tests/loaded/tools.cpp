@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <fstream>
 
 namespace {
@@ -15,7 +16,9 @@ struct Answer {
 };
 
 Answer run(const std::string& tool, const std::vector<std::string>& arguments) {
-    platform::ChildProcess process(platform::programFolder() / ("norvane_" + tool), arguments, scratchFolder(), true);
+    const std::filesystem::path folder = scratchFolder();
+    setenv("TMPDIR", folder.c_str(), true);  // tools that run side by side would take each other's files
+    platform::ChildProcess process(platform::programFolder() / ("norvane_" + tool), arguments, folder, true);
     Answer answer = {};
     char part[256];
     while (const size_t size = process.read(part, sizeof part)) answer.text.append(part, size);
@@ -41,6 +44,25 @@ TEST(Tools, MakeOnlyTheFontThatIsAskedFor) {
     EXPECT_EQ(run("makefont", {"liberation sans", "3", "font"}).exitCode, 2);
     EXPECT_EQ(run("makefont", {"liberation sans", "16", "font"}).exitCode, 0);
     EXPECT_TRUE(std::filesystem::exists(std::filesystem::path(testOutputFolder) / "scratch" / testName() / "font"));
+}
+
+TEST(Tools, GrowPlantsFromTheirDescriptions) {
+    const std::filesystem::path sample = sampleDataFolder;
+    const auto data = std::filesystem::path(testOutputFolder) / "scratch" / (testName() + ".data");
+    std::filesystem::remove_all(data);
+    std::filesystem::create_directories(data / "tex");
+    std::filesystem::copy(sample / "effect", data / "effect", std::filesystem::copy_options::recursive);
+    std::filesystem::copy(sample / "tex/procedural.xml", data / "tex");
+    std::ofstream(data / "tex/library.xml") << "<Textures/>";
+    const auto grow = [&](const std::string& values) {
+        std::ofstream(data / "plants.xml") << "<Plants><Plant Name='straw' Texels='16'><Shoot Length='1' Width='0.1'"
+                                           << values << "/></Plant></Plants>";
+        return run("makemeadow", {data.string(), "straw"});
+    };
+    EXPECT_EQ(grow(" Lenght='2'").exitCode, 1);
+    EXPECT_EQ(grow(" Root='yellow'").exitCode, 0);
+    EXPECT_TRUE(std::filesystem::exists(data / "prefab/straw"));
+    EXPECT_TRUE(std::filesystem::exists(data / "tex/plant_straw.tex"));
 }
 
 // People look up the numbers of nodes there.
