@@ -101,7 +101,7 @@ Texel hillSurface(const CVector2& at) {
 }
 
 image::Picture sowHill() {
-    constexpr uint32_t edge = 1024, square = 4;
+    constexpr uint32_t edge = 800, square = 4;
     image::Picture picture = {edge, edge, std::vector<uint8_t>(size_t{edge} * edge * 4)};
     for (size_t i = 3; i < picture.rgba.size(); i += 4) picture.rgba[i] = 255;
     for (uint32_t row = 0; row < edge; row += square) {
