@@ -8,9 +8,9 @@
 #include <fstream>
 #include <stdexcept>
 
-HostedScene::HostedScene(const Display& display)
+HostedScene::HostedScene(const Display& display, std::string_view configuration)
     : display_(display),
-      host_(SAMPLE_DATA, USER_FOLDER),
+      host_(SAMPLE_DATA, USER_FOLDER, configuration),
       renderer_(host_.createRenderer(*module_.factory(),
                                      {.width = display.width, .height = display.height, .vsync = display.window != 0},
                                      display.window)) {

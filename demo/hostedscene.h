@@ -14,7 +14,8 @@ public:
 protected:
     static constexpr ColorRGB background = {0.07f, 0.09f, 0.13f}, paper = {0.91f, 0.93f, 0.95f};
 
-    explicit HostedScene(const Display& display);
+    // The configuration is the renderer's.
+    explicit HostedScene(const Display& display, std::string_view configuration = "<renderer/>");
 
     IVfs& files() { return host_.files; }
     ReleasePtr<renderer::IFont> createFont(uint32_t size, bool bold);

@@ -178,7 +178,7 @@ float Meadow::heightAt(float x, float z) const {
 }
 
 void Meadow::control(const Input& input) {
-    switch (input.choice) {
+    switch (input.number) {
         case 1: isWindy_ = true; break;
         case 2: isWindy_ = false; break;
         case 3: scene_->setFogType(static_cast<uint32_t>(FogType::linear)); break;

@@ -18,7 +18,7 @@ struct Input {
     CVector2 turn;  // how far the mouse has moved since the last frame, in pixels to the right and down
     bool hurries = false;
     bool leaves = false;  // has pressed Escape
-    uint32_t choice = 0;  // the number key that is held; 0 for none
+    uint32_t number = 0;  // the key from 1 to 9 that was pressed since the last frame; 0 for none
 };
 
 // When the picture is taken that stands for a scene.

@@ -18,7 +18,8 @@ constexpr uint32_t keepsSize = 1 << 4 | 1 << 5;
 // Keys by their places, whatever stands on them: W is above S on every keyboard.
 enum Key : uint8_t {
     escape = 9,
-    one = 10,  // and those up to nine behind it
+    one = 10,
+    nine = 18,
     w = 25,
     a = 38,
     s = 39,
@@ -77,7 +78,7 @@ void Window::receive(const xcb_generic_event_t& event) {
         case XCB_CLIENT_MESSAGE:
             closed_ |= reinterpret_cast<const xcb_client_message_event_t&>(event).data.data32[0] == closeMessage_;
             break;
-        case XCB_KEY_PRESS: keys_[reinterpret_cast<const xcb_key_press_event_t&>(event).detail] = true; break;
+        case XCB_KEY_PRESS: pressKey(reinterpret_cast<const xcb_key_press_event_t&>(event).detail); break;
         case XCB_KEY_RELEASE: keys_[reinterpret_cast<const xcb_key_press_event_t&>(event).detail] = false; break;
         case XCB_FOCUS_OUT: keys_ = {}; break;  // others hear of their release
         case XCB_MOTION_NOTIFY: {
@@ -87,6 +88,11 @@ void Window::receive(const xcb_generic_event_t& event) {
         }
         default: break;
     }
+}
+
+void Window::pressKey(uint8_t key) {
+    keys_[key] = true;
+    if (key >= one && key <= nine) number_ = key - one + 1u;
 }
 
 void Window::movePointer(int x, int y) {
@@ -105,13 +111,11 @@ Input Window::readInput() {
     const auto axis = [&](Key more, Key alsoMore, Key less, Key alsoLess) {
         return static_cast<float>(keys_[more] || keys_[alsoMore]) - static_cast<float>(keys_[less] || keys_[alsoLess]);
     };
-    const auto numbers = std::span(keys_).subspan(one, 9);
-    const auto held = std::ranges::find(numbers, true);
     const Input input = {.way = {axis(d, right, a, left), axis(w, up, s, down)},
                          .turn = std::exchange(turn_, {}),
                          .hurries = keys_[leftShift] || keys_[rightShift],
                          .leaves = keys_[escape],
-                         .choice = held == numbers.end() ? 0 : static_cast<uint32_t>(held - numbers.begin()) + 1};
+                         .number = std::exchange(number_, 0)};
     const CVector2 away = {pointer_.x - middle_.x, pointer_.y - middle_.y};
     if (holdsPointer_ && std::max(std::abs(away.x), std::abs(away.y)) > middle_.y / 2) {
         xcb_warp_pointer(connection_, XCB_NONE, window_, 0, 0, 0, 0, static_cast<int16_t>(middle_.x),

@@ -32,6 +32,7 @@ private:
     explicit Window(xcb_connection_t* connection) : connection_(connection) {}
     xcb_atom_t atom(const std::string& name);
     void receive(const xcb_generic_event_t& event);
+    void pressKey(uint8_t key);
     void movePointer(int x, int y);
 
     xcb_connection_t* connection_;
@@ -43,4 +44,5 @@ private:
     CVector2 turn_;
     bool holdsPointer_ = false, knowsPointer_ = false;
     std::array<bool, 256> keys_ = {};
+    uint32_t number_ = 0;  // see Input
 };
