@@ -25,9 +25,21 @@ Place::Place(IRenderer& renderer, IVfs& files) : renderer_(renderer), files_(fil
     for (const Element& element : content.root().children())
         element.name() == "Thing"       ? addThing(element)
         : element.name() == "Character" ? addFigure(element)
+        : element.name() == "Lamp"      ? addLight(element)
                                         : addScenery(element);
     const Description light(files, "world/light.xml");
     for (const Element& element : light.root().children()) addLight(element);
+    loadGrid();
+}
+
+// The light for what moves.
+void Place::loadGrid() {
+    const auto file = owned(files_.openReader(utf8ToWide(std::string(folder) + "light").c_str()));
+    if (!file) return;
+    ErrorSink sink;
+    ILightingGrid* const grid = renderer_.loadLightingGrid(queryInterface<IReadStream>(file.get()), &sink);
+    if (!grid) throw std::runtime_error("the light for what moves: " + sink.lastText());
+    scene_->setLightingGrid(grid);
 }
 
 void Place::addScenery(const Element& element) {
@@ -46,12 +58,15 @@ void Place::addScenery(const Element& element) {
 
 void Place::addThing(const Element& element) {
     const std::string prefab = element.get<std::string>("prefab");
+    const bool moves = element.get<bool>("moves");
+    const auto light =
+        moves ? nullptr : owned(files_.openReader(utf8ToWide(folder + element.get<std::string>("file")).c_str()));
     ErrorSink sink;
-    IGeometryRigid* const thing =
-        renderer_.loadGeometryRigid(nullptr, &element.node(), utf8ToWide(prefab).c_str(), 0, nullptr, &sink, nullptr);
+    IGeometryRigid* const thing = renderer_.loadGeometryRigid(queryInterface<IReadStream>(light.get()), &element.node(),
+                                                              utf8ToWide(prefab).c_str(), 0, nullptr, &sink, nullptr);
     if (!thing) throw std::runtime_error(prefab + ": " + sink.lastText());
     thing->setWorldMatrix(element.get<CMatrix>("place"));
-    thing->setDynamicReceiver(element.get<bool>("moves"));
+    thing->setDynamicReceiver(moves);
     scene_->addGeometry(thing);
     things_.emplace(prefab, thing);
 }
@@ -79,11 +94,11 @@ void Place::addLight(const Element& element) {
     if (kind == "Ambient")
         scene_->setAmbientColor(color());
     else if (kind == "Sun")
-        scene_->addLight(
-            renderer_.createLightDynamicDir(normalizeVector3(element.get<CVector3>("direction")), color(), 0));
+        scene_->addLight(renderer_.createLightDirectional(normalizeVector3(element.get<CVector3>("direction")), color(),
+                                                          ++lightCount_));
     else if (kind == "Lamp")
-        scene_->addLight(
-            renderer_.createLightDynamicPoint(element.get<CVector3>("at"), color(), element.get<float>("range"), 0));
+        scene_->addLight(renderer_.createLightPoint(element.get<CVector3>("at"), color(), element.get<float>("range"),
+                                                    ++lightCount_));
     else if (kind == "Mirror")
         addMirror(element);
     else if (kind == "Sky")
@@ -92,7 +107,7 @@ void Place::addLight(const Element& element) {
         setFlare(element);
     else if (kind == "Fog")
         setFog(element);
-    else
+    else if (kind != "Grid")
         throw std::runtime_error("<" + kind + "> is no light");
 }
 

@@ -34,6 +34,7 @@ private:
     void addScenery(const Element& element);
     void addThing(const Element& element);
     void addFigure(const Element& element);
+    void loadGrid();
     void addLight(const Element& element);
     void addMirror(const Element& element);
     void setSky(const Element& element);
@@ -44,6 +45,7 @@ private:
     renderer::IRenderer& renderer_;
     IVfs& files_;
     ReleasePtr<renderer::IScene> scene_;  // owns what is in it, but for the flare and the mirrors
+    uint32_t lightCount_ = 0;             // of sun and lamps: the lighting grid knows each by its number
     std::map<std::string, Figure> figures_;
     std::map<std::string, renderer::IGeometryRigid*> things_;
     ReleasePtr<renderer::ILensFlare> flare_;

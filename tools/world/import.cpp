@@ -4,6 +4,7 @@
 #include "foundation/streams.h"
 #include "foundation/text.h"
 #include "foundation/values.h"
+#include "journal.h"
 #include "norvane/prefabs.h"
 
 #include <algorithm>
@@ -141,6 +142,18 @@ Importer::Importer(const std::filesystem::path& data, const std::filesystem::pat
     renderer_->getPrefabManager()->setKeepInitData(true);
 }
 
+uint32_t Importer::hash(const Mesh& mesh) const {
+    std::string source = describe(mesh) + describePortals(mesh);
+    for (const Mesh::Face& face : mesh.faces)
+        for (const CVector3& normal : face.normals) source += toText(normal);
+    for (const std::string& name : mesh.materials) {
+        const Material& material = materials_.find(name);
+        source += uint64ToBase36(material.effect) + toText(material.size) + toText(material.opacity) +
+                  toText(material.texels > 0);
+    }
+    return Journal::hash(source);
+}
+
 void Importer::setMaterials(IMaterialList& list, const Mesh& mesh, IGeneric* importData) {
     for (uint32_t i = 0; i < list.getCount(); ++i) {
         IMaterial* const material = list.getMaterial(i);
@@ -167,6 +180,10 @@ void Importer::setMaterials(IMaterialList& list, const Mesh& mesh, IGeneric* imp
         IBase* const effect = renderer_->getEffectLibrary()->getEffect(known.effect);
         if (!effect) throw std::runtime_error("the material '" + name + "' has an effect that is not in the library");
         material->setEffect(effect, importData);
+        queryInterface<IMaterialStatic>(material)->setTextureFactor(known.opacity, importData);
+        if (known.texels > 0) continue;
+        if (auto* const ofLevel = queryInterface<IMaterialPV>(material)) ofLevel->setPerVertex(true, importData);
+        if (auto* const ofScenery = queryInterface<IMaterialLGroup>(material)) ofScenery->setAtlasGroup(-1, importData);
     }
 }
 

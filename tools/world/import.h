@@ -12,6 +12,9 @@ public:
     // New prefabs go into the folder "prefab" of `work`.
     Importer(const std::filesystem::path& data, const std::filesystem::path& work, const Materials& materials);
 
+    // Of all that a mesh is imported from.
+    uint32_t hash(const Mesh& mesh) const;
+
     // One that has bones becomes a character.
     void importPrefab(const std::string& name, const Mesh& mesh);
 

@@ -8,17 +8,18 @@
 #include "host/walkmap.h"
 #include "host/xmlwriter.h"
 #include "import.h"
+#include "lightbake.h"
 #include "models.h"
 #include "placement.h"
 #include "usage.h"
 #include "workfolder.h"
 
 #include <cstdio>
-#include <set>
+#include <map>
 
 namespace {
 
-constexpr const char* usage = R"(norvane_makeworld DATA
+constexpr const char* usage = R"(norvane_makeworld DATA [--quick]
 
 Builds the place that the folder "world" describes; docs/world.md tells how:
 
@@ -26,6 +27,8 @@ Builds the place that the folder "world" describes; docs/world.md tells how:
 
   DATA  a folder with the content of a game: models become prefabs in its folder prefab, and all else goes into its
         folder level
+
+  --quick  bakes coarse light in a moment, for a first look
 )";
 
 class Workshop {
@@ -36,15 +39,23 @@ public:
           work_(work),
           materials_(host::Description(data_, "world/materials.xml").root()),
           models_(data_),
-          importer_(data, work, materials_) {
+          importer_(data, work, materials_),
+          journal_(data / "level/made") {
         for (const char* const folder : {"prefab", "level"}) std::filesystem::create_directories(work / folder);
     }
 
     void makeAll();
+    // Puts what is new in its place. Prefabs that are the same keep their identifiers, by which baked light knows them.
+    void install();
+
+    const Materials& materials() const { return materials_; }
+    Journal& journal() { return journal_; }
 
 private:
     void makeBuilding(const host::Element& description);
     void makeScenery(const host::Element& description);
+    void makePrefab(const std::string& model, const Mesh& mesh);
+    void addLamps(const Mesh& mesh, const CMatrix& place);
     void makeThings(const host::Element& description);
     void makeCharacters(const host::Element& description);
     void makeFloor();
@@ -59,8 +70,10 @@ private:
     Materials materials_;
     Models models_;
     Importer importer_;
-    host::XmlWriter content_{u"Content"};  // what there is, for those who load it
-    std::vector<CVector3> solids_;         // three corners each
+    Journal journal_;
+    std::map<std::string, uint32_t> made_;  // files, and the hashes of what they were made of
+    host::XmlWriter content_{u"Content"};   // what there is, for those who load it
+    std::vector<CVector3> solids_;          // three corners each
 };
 
 void Workshop::tell(const std::string& what) {
@@ -87,36 +100,58 @@ Mesh Workshop::build(const std::string& model, const CMatrix& place) {
 void Workshop::makeBuilding(const host::Element& description) {
     const auto model = description.get<std::string>("model");
     tell(model);
-    save(importer_.importLevel(build(model)), u"Level", model);
+    const Mesh mesh = build(model);
+    save(importer_.importLevel(mesh), u"Level", model);
+    made_["level/" + model] = importer_.hash(mesh);
+    addLamps(mesh, {});
 }
 
 void Workshop::makeScenery(const host::Element& description) {
     const auto model = description.get<std::string>("model");
     tell(model);
-    const Importer::Scenery scenery =
-        importer_.importStatic(description.get("solid", true) ? build(model) : models_.build(model));
+    const Mesh mesh = description.get("solid", true) ? build(model) : models_.build(model);
+    const Importer::Scenery scenery = importer_.importStatic(mesh);
+    made_["level/" + model] = importer_.hash(mesh);
     if (description.has("mirror")) {
         auto* const pictures = queryInterface<renderer::ISceneRenderList>(scenery.geometry.get());
         pictures->setSceneRenderCount(1);
         pictures->setSceneRender(0, description.get<uint32_t>("mirror"));
     }
     save(scenery, u"Static", model);
+    addLamps(mesh, {});
+}
+
+// They shine wherever their model stands.
+void Workshop::addLamps(const Mesh& mesh, const CMatrix& place) {
+    for (const Mesh::Lamp& lamp : mesh.lamps) {
+        const ReleasePtr<IXmlWriterNode> node(content_.root()->addChild(u"Lamp"));
+        node->setAttributeVector3(u"at", transformPoint(lamp.at, place));
+        node->setAttributeColor(u"color", lamp.color);
+        node->setAttributeFloat(u"range", lamp.range);
+    }
+}
+
+void Workshop::makePrefab(const std::string& model, const Mesh& mesh) {
+    tell(model);
+    importer_.importPrefab(model, mesh);
+    made_["prefab/" + model] = importer_.hash(mesh);
 }
 
 void Workshop::makeThings(const host::Element& description) {
-    std::set<std::string> known;
+    std::map<std::string, uint32_t> counts;
     for (const auto& [model, place, moves] : readThings(description)) {
         const Mesh mesh = build(model, place);
-        if (known.insert(model).second) {
-            tell(model);
-            importer_.importPrefab(model, mesh);
-        }
+        const uint32_t number = ++counts[model];
+        if (number == 1) makePrefab(model, mesh);
         const ReleasePtr<IXmlWriterNode> node(content_.root()->addChild(u"Thing"));
         node->setAttributeString(u"prefab", utf8ToWide(model).c_str());
         node->setAttributeString(u"place", toWideText(place).c_str());
         node->setAttributeBool(u"moves", moves);
         const ReleasePtr<IXmlWriterNode> shadows(node->addChild(u"Shadows"));
         shadows->setAttributeBool(u"cast", moves);
+        if (moves) continue;
+        node->setAttributeString(u"file", utf8ToWide(model + "-" + std::to_string(number)).c_str());
+        addLamps(mesh, place);
     }
 }
 
@@ -124,9 +159,8 @@ void Workshop::makeThings(const host::Element& description) {
 void Workshop::makeCharacters(const host::Element& description) {
     for (const host::Element& character : description.children("Character")) {
         const auto model = character.get<std::string>("model");
-        tell(model);
         const Mesh mesh = models_.build(model);
-        importer_.importPrefab(model, mesh);
+        makePrefab(model, mesh);
         const ReleasePtr<IXmlWriterNode> node(content_.root()->addChild(u"Character"));
         node->setAttributeString(u"prefab", utf8ToWide(model).c_str());
         for (const Mesh::Bone& bone : mesh.bones) {
@@ -165,24 +199,35 @@ void Workshop::saveContent() {
     memoryToFile((work_ / "level/content.xml").u16string(), content_.text());
 }
 
-void makeWorld(const std::filesystem::path& data) {
-    const WorkFolder temporary;
-    const std::filesystem::path& work = temporary.path;
-    {
-        Workshop workshop(data, work);
-        workshop.makeAll();
-    }
+void Workshop::install() {
+    std::erase_if(made_, [&](const auto& entry) {
+        const auto& [name, hash] = entry;
+        const bool isSame = journal_.sourceOf(name) == hash && std::filesystem::exists(data_.folder() / name);
+        if (isSame) std::filesystem::remove(work_ / name);
+        return isSame;
+    });
     constexpr auto replacing =
         std::filesystem::copy_options::recursive | std::filesystem::copy_options::overwrite_existing;
-    for (const char* const folder : {"prefab", "level"}) std::filesystem::copy(work / folder, data / folder, replacing);
+    for (const char* const folder : {"prefab", "level"})
+        std::filesystem::copy(work_ / folder, data_.folder() / folder, replacing);
+    for (const auto& [name, hash] : made_) journal_.note(name, hash);
+}
+
+void makeWorld(const std::filesystem::path& data, const LightQuality& quality) {
+    const WorkFolder work;
+    Workshop workshop(data, work.path);
+    workshop.makeAll();
+    workshop.install();
+    bakeLight(data, work.path / "light", workshop.materials(), workshop.journal(), quality);
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (const auto exitCode = explain(argc, argv, 1, 1, usage)) return *exitCode;
+    const bool isQuick = argc > 2 && std::string_view(argv[2]) == "--quick";
+    if (const auto exitCode = explain(argc, argv, 1, isQuick ? 2 : 1, usage)) return *exitCode;
     try {
-        makeWorld(argv[1]);
+        makeWorld(argv[1], isQuick ? quickLight : fullLight);
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());

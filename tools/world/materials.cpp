@@ -8,7 +8,10 @@
 Materials::Materials(const host::Element& description) {
     for (const host::Element& element : description.children()) {
         const auto name = element.get<std::string>("name");
-        Material material = {.effect = 0, .size = element.get<float>("size"), .texels = element.get("texels", 0.0f)};
+        Material material = {.effect = 0,
+                             .size = element.get<float>("size"),
+                             .texels = element.get("texels", 0.0f),
+                             .opacity = element.get("opacity", 1.0f)};
         if (!parseBase36(utf8ToWide(element.get<std::string>("effect")), material.effect) || material.size <= 0)
             throw std::runtime_error("the material '" + name + "' has no effect, or no size");
         materials_.emplace(name, material);

@@ -6,9 +6,10 @@
 
 // What models are made of.
 struct Material {
-    uint64_t effect;   // of the library
-    float size;        // in metres: how much its textures cover
-    float texels = 0;  // of baked light for a metre; 0 keeps the light at the vertices
+    uint64_t effect;    // of the library
+    float size;         // in metres: how much its textures cover
+    float texels = 0;   // of baked light for a metre; 0 keeps the light at the vertices
+    float opacity = 1;  // how much of the light it stops, beside what its textures let through
 };
 
 class Materials {

@@ -86,6 +86,10 @@ void MeshBuilder::addBone(const Mesh::Bone& bone) {
     mesh_.bones.push_back(bone);
 }
 
+void MeshBuilder::addLamp(const Mesh::Lamp& lamp) {
+    mesh_.lamps.push_back({transformPoint(lamp.at, matrix_), lamp.color, lamp.range});
+}
+
 void MeshBuilder::addPortal(const std::array<CVector3, 4>& corners) {
     mesh_.portals.push_back(corners);
     for (CVector3& corner : mesh_.portals.back()) corner = transformPoint(corner, matrix_);

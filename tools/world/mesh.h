@@ -26,6 +26,11 @@ CMatrix makePlacement(const CVector3& at, float turn);
 CVector2 layTexture(const CVector3& position, const CVector3& normal);
 
 struct Mesh {
+    struct Lamp {
+        CVector3 at;
+        ColorRGB color;
+        float range;  // where half of its light is left
+    };
     // Of a character: it turns around its beginning, with all bones that hang on it.
     struct Bone {
         std::string name, parent;
@@ -44,6 +49,7 @@ struct Mesh {
     std::vector<Bone> bones;                       // parents come first
     std::vector<std::vector<uint32_t>> followed;   // by each position: the bones that can move it
     std::vector<std::array<CVector3, 4>> portals;  // in openings between rooms: docs/levels.md
+    std::vector<Lamp> lamps;
 };
 
 // Puts faces into a mesh, each as its shape wants it: moved, and turned so that its normals show to the front.
@@ -63,6 +69,7 @@ public:
     void addOutline(std::span<const CVector3> corners, const CVector3& normal);
 
     void addBone(const Mesh::Bone& bone);
+    void addLamp(const Mesh::Lamp& lamp);
     void addPortal(const std::array<CVector3, 4>& corners);
     size_t positionCount() const { return mesh_.positions.size(); }
     // What is old is nowhere quite straight: moves the positions from `first` on, by up to so many metres.

@@ -114,6 +114,11 @@ void addBone(MeshBuilder& builder, const host::Element& element) {
                      .to = element.get<CVector3>("to")});
 }
 
+// It stands where the element does.
+void addLamp(MeshBuilder& builder, const host::Element& element) {
+    builder.addLamp({.at = {}, .color = element.get<ColorRGB>("color"), .range = element.get<float>("range")});
+}
+
 std::vector<std::string> splitNames(const std::string& list) {
     std::vector<std::string> names;
     std::istringstream text(list);
@@ -126,8 +131,9 @@ struct Kind {
     void (*add)(MeshBuilder& builder, const host::Element& element);
 };
 constexpr Kind kinds[] = {
-    {"Box", addBox},          {"Turned", addTurned}, {"Swept", addSwept}, {"Lofted", addLofted}, {"Slab", addSlab},
-    {"Wall", addWallElement}, {"Portal", addPortal}, {"Books", addBooks}, {"Crown", addCrown},   {"Bone", addBone},
+    {"Box", addBox},     {"Turned", addTurned},    {"Swept", addSwept},   {"Lofted", addLofted},
+    {"Slab", addSlab},   {"Wall", addWallElement}, {"Portal", addPortal}, {"Books", addBooks},
+    {"Crown", addCrown}, {"Bone", addBone},        {"Lamp", addLamp},
 };
 
 }  // namespace

@@ -1,0 +1,344 @@
+#include "lightbake.h"
+
+#include "foundation/math.h"
+#include "foundation/streams.h"
+#include "foundation/text.h"
+#include "foundation/values.h"
+#include "host/host.h"
+#include "host/module.h"
+#include "host/xmlwriter.h"
+#include "norvane/geometry.h"
+#include "norvane/textures.h"
+#include "skylight.h"
+
+#include <cstdio>
+#include <functional>
+#include <span>
+#include <utility>
+
+using namespace renderer;
+
+namespace {
+
+constexpr uint32_t channel = 0;  // the one that always shines
+
+// On one line, which goes with the next one.
+class ShownProgress final : public IProgressCallbackMsg {
+public:
+    explicit ShownProgress(std::string what) : what_(std::move(what)) { report(0); }
+    ~ShownProgress() { std::printf("\r%s%*s\n", what_.c_str(), 6, ""); }
+    ShownProgress(const ShownProgress&) = delete;
+    ShownProgress& operator=(const ShownProgress&) = delete;
+
+    void* query(uint32_t wanted) override { return wanted == IProgressCallback::id ? this : nullptr; }
+    void report(float fraction) override {
+        const int percent = static_cast<int>(fraction * 100);
+        if (std::exchange(percent_, percent) == percent) return;
+        std::printf("\r%s %d %%", what_.c_str(), percent);
+        std::fflush(stdout);
+    }
+    uint32_t notify(uint32_t) override { return 0; }
+    void setMessage(const WChar*) override {}
+    void setStage(const WChar*) override {}
+
+private:
+    std::string what_;
+    int percent_ = -1;
+};
+
+// The open space that a lighting grid covers. Its sides face out of it.
+class OpenBox final : public IPolygonSource {
+public:
+    OpenBox(const CVector3& from, const CVector3& to) {
+        for (uint32_t i = 0; i < 8; ++i)
+            corners_[i] = {i & 1 ? to.x : from.x, i & 2 ? to.y : from.y, i & 4 ? to.z : from.z};
+    }
+
+    void* query(uint32_t) override { return nullptr; }
+    uint32_t getFaceCount() override { return std::size(sides); }
+    const uint32_t* getFace(uint32_t face) override { return sides[face]; }
+    uint32_t getCornerCount(uint32_t) override { return 4; }
+    uint32_t getVertexCount() override { return std::size(corners_); }
+    const CVector3* getVertices() override { return corners_; }
+
+private:
+    static constexpr uint32_t sides[6][4] = {{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 4, 6, 2},
+                                             {1, 3, 7, 5}, {0, 1, 5, 4}, {2, 6, 7, 3}};
+    CVector3 corners_[8];
+};
+
+// A surface as its geometry samples it, but photons count only near a point: beams and columns are narrow, and get less
+// of them the farther one looks around.
+class NarrowSurface final : public IGeomSampler {
+public:
+    explicit NarrowSurface(IGeomSampler* surface) : surface_(surface) {}
+
+    void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
+    bool isVarying(uint32_t face) override { return surface_->isVarying(face); }
+    float sampleWeight(uint32_t face, float u, float v) override { return surface_->sampleWeight(face, u, v); }
+    void sampleColor(ColorRGB* color, uint32_t face, float u, float v) override {
+        surface_->sampleColor(color, face, u, v);
+    }
+    void sampleWeightAndNormal(uint32_t face, float u, float v, float* weight, CVector3* normal) override {
+        surface_->sampleWeightAndNormal(face, u, v, weight, normal);
+    }
+    void sampleTangent(CVector3* tangent, uint32_t stream, uint32_t face, float u, float v) override {
+        surface_->sampleTangent(tangent, stream, face, u, v);
+    }
+    void sampleBinormal(CVector3* binormal, uint32_t stream, uint32_t face, float u, float v) override {
+        surface_->sampleBinormal(binormal, stream, face, u, v);
+    }
+    void getCornerNormals(uint32_t face, CVector3* normals) override { surface_->getCornerNormals(face, normals); }
+    float getGatherRadius() override { return 0.18f; }
+
+private:
+    ReleasePtr<IGeomSampler> surface_;
+};
+
+class LightBake {
+public:
+    LightBake(const std::filesystem::path& data, const std::filesystem::path& work, const Materials& materials,
+              Journal& journal, const LightQuality& quality);
+
+    void run();
+
+private:
+    struct Piece {
+        ReleasePtr<IGeometry> geometry;
+        ReleasePtr<IGeneric> importData;
+        std::string file;    // in the folder "level"
+        std::string source;  // what it is, and where
+        CBounds3D bounds;
+        std::function<void(IProgressCallback&)> bake;
+    };
+
+    void addLights(const host::Element& description);
+    void addSky(const host::Element& description);
+    void addScenery(const host::Element& description);
+    void addThing(const host::Element& description);
+    template <typename Geometry>
+    void add(Geometry& geometry, IGeneric* importData, const std::string& file, const std::string& source);
+    std::vector<float> findTexels(IMaterialList& materials) const;
+
+    std::string describeSurroundings(const Piece& piece) const;
+    void shootPhotons();
+    void bakeGrid(IProgressCallback& progress);
+    void write(const std::string& file, std::string_view bytes) const {
+        memoryToFile((data_ / "level" / file).u16string(), bytes);
+    }
+    [[noreturn]] void fail(const std::string& what) { throw std::runtime_error(what + ": " + host_.sink.lastText()); }
+
+    std::filesystem::path data_;
+    const Materials& materials_;
+    Journal& journal_;
+    LightQuality quality_;
+    host::Module module_;
+    host::Host host_;
+    ReleasePtr<IRenderer> renderer_;
+    host::Description content_{host_.files, "level/content.xml"}, light_{host_.files, "world/light.xml"};
+    uint32_t lightCount_ = 0;
+    std::string lights_;  // what they are
+    std::vector<Piece> pieces_;
+    ReleasePtr<ILightmapBuilder> builder_;
+    ReleasePtr<ILightmapBuilderScene> scene_;  // borrows the pieces' meshes
+};
+
+LightBake::LightBake(const std::filesystem::path& data, const std::filesystem::path& work, const Materials& materials,
+                     Journal& journal, const LightQuality& quality)
+    : data_(data), materials_(materials), journal_(journal), quality_(quality), host_(data, work) {
+    renderer_ = host_.createRenderer(*module_.factory(), {.width = 64, .height = 64});
+    if (!renderer_) fail("the renderer does not start");
+    renderer_->getPrefabManager()->setKeepInitData(true);
+    builder_.reset(renderer_->createLightmapBuilder());
+    const float cellSize = light_.root().children("Grid").at(0).get<float>("cell") * quality.cells;
+    scene_.reset(builder_->createScene(cellSize, 0, &host_.sink));
+    if (!scene_) fail("no light can be baked");
+}
+
+// Lights
+
+void LightBake::addSky(const host::Element& description) {
+    const auto name = description.get<std::string>("texture");
+    const auto strength = description.get<float>("light");
+    for (const auto& [direction, color] : measureSky(*renderer_, data_ / "tex", name, quality_.skyLights)) {
+        const float brightness = strength * (color.r + color.g + color.b) / 3;
+        scene_->addDirectionalLight("sky", direction, color * strength, brightness, 0, channel)->setAffectsGrid(false);
+        lights_ += toText(direction) + toText(color * strength);
+    }
+}
+
+// Their numbers are those that host::Place gives them.
+void LightBake::addLights(const host::Element& description) {
+    for (const host::Element& light : description.children()) {
+        if (light.name() == "Sky") addSky(light);
+        if (light.name() != "Sun" && light.name() != "Lamp") continue;
+        const auto color = light.get<ColorRGB>("color");
+        const float brightness = (color.r + color.g + color.b) / 3;
+        if (light.name() == "Sun") {
+            const auto direction = normalizeVector3(light.get<CVector3>("direction"));
+            scene_->addDirectionalLight("sun", direction, color, brightness, ++lightCount_, channel);
+            lights_ += toText(direction) + toText(color);
+        } else {
+            const auto at = light.get<CVector3>("at");
+            const auto range = light.get<float>("range");
+            constexpr float lampShare = 0.02f;  // of the photons: a lamp lights little of the place
+            scene_->addPointLight("lamp", at, color, range, brightness * lampShare, ++lightCount_, channel);
+            lights_ += toText(at) + toText(color) + toText(range);
+        }
+    }
+}
+
+// What stands in the place
+
+void LightBake::addScenery(const host::Element& description) {
+    const auto name = description.get<std::string>("file");
+    const std::string bytes = fileToMemory(openFile((data_ / "level" / name).u16string(), "rb").get());
+    CMemoryReadStream stream(bytes);
+    IGeneric* importData = nullptr;
+    IGeometryScenery* const scenery =
+        description.name() == "Level"
+            ? static_cast<IGeometryScenery*>(
+                  renderer_->loadGeometryLevel(&stream, &description.node(), 0, &host_.sink, &importData))
+            : renderer_->loadGeometryStatic(&stream, &description.node(), 0, &host_.sink, &importData);
+    if (!scenery) fail(name);
+    add(*scenery, importData, name, "level/" + name);
+}
+
+void LightBake::addThing(const host::Element& description) {
+    const auto prefab = description.get<std::string>("prefab");
+    IGeneric* importData = nullptr;
+    IGeometryRigid* const thing = renderer_->loadGeometryRigid(nullptr, &description.node(), utf8ToWide(prefab).c_str(),
+                                                               0, nullptr, &host_.sink, &importData);
+    if (!thing) fail(prefab);
+    thing->setWorldMatrix(description.get<CMatrix>("place"));
+    for (uint32_t i = 0; i < thing->getMaterials()->getCount(); ++i)
+        thing->getMaterialPV(i)->setPerVertex(true, importData);
+    add(*thing, importData, description.get<std::string>("file"), "prefab/" + prefab);
+}
+
+// For each material.
+std::vector<float> LightBake::findTexels(IMaterialList& materials) const {
+    std::vector<float> texels;
+    for (uint32_t i = 0; i < materials.getCount(); ++i) {
+        std::string name;
+        CSafeString out(name);
+        materials.getMaterial(i)->getName(&out);
+        texels.push_back(materials_.find(name).texels);
+    }
+    return texels;
+}
+
+template <typename Geometry>
+void LightBake::add(Geometry& geometry, IGeneric* importData, const std::string& file, const std::string& source) {
+    Piece& piece = pieces_.emplace_back();
+    piece.geometry.reset(&geometry);
+    piece.importData.reset(importData);
+    piece.file = file;
+
+    const ReleasePtr<ISimpleMesh> mesh(geometry.createSimpleMesh(0, nullptr, importData));
+    CMatrix place;
+    geometry.getWorldMatrix(&place);
+    piece.source = toHex(journal_.sourceOf(source)) + toText(place);
+    piece.bounds = {transformPoint(mesh->getVertices()[0], place), transformPoint(mesh->getVertices()[0], place)};
+    for (const CVector3& vertex : std::span(mesh->getVertices(), mesh->getVertexCount())) {
+        const CVector3 corner = transformPoint(vertex, place);
+        piece.bounds = {minimum(piece.bounds.min, corner), maximum(piece.bounds.max, corner)};
+    }
+    ILightmapObject* const object =
+        scene_->addObject(mesh->getVertexCount(), mesh->getVertices(), mesh->getFaceCount(), mesh->getFaces(), place,
+                          new NarrowSurface(geometry.createSampler(importData)));
+
+    std::vector<float> densities;  // none: things keep all light at their vertices
+    if constexpr (std::is_same_v<Geometry, IGeometryScenery>) {
+        for (uint32_t group = 0; const float texels : findTexels(*geometry.getMaterials())) {
+            densities.insert(densities.end(), mesh->getGroupFaceCounts()[group++], texels * quality_.texels);
+            piece.source += ' ' + toText(texels);
+        }
+    }
+    piece.bake = [this, &geometry, importData, file, object, densities](IProgressCallback& progress) {
+        const AtlasParams atlas = {.density = densities.empty() ? nullptr : densities.data()};
+        CMemoryWriteStream stream;
+        host::XmlWriter description(u"Light");  // the place has it already
+        if (!geometry.storeBakedLighting(scene_.get(), object, channel, atlas, quality_.detail, importData, &progress,
+                                         &host_.sink) ||
+            !geometry.save(&stream, description.root(), &host_.sink, importData))
+            fail(file);
+        write(file, stream.bytes);
+    };
+}
+
+// Baking
+
+std::string LightBake::describeSurroundings(const Piece& piece) const {
+    constexpr float reach = 4;  // metres, in which shadows and bounced light are seen
+    const auto isNear = [&](const Piece& other) {
+        for (size_t axis = 0; axis < 3; ++axis)
+            if (other.bounds.min[axis] > piece.bounds.max[axis] + reach ||
+                other.bounds.max[axis] < piece.bounds.min[axis] - reach)
+                return false;
+        return true;
+    };
+    std::string source = lights_;
+    for (const Piece& other : pieces_)
+        if (isNear(other)) source += other.source;
+    return source;
+}
+
+void LightBake::shootPhotons() {
+    ShownProgress progress("photons");
+    scene_->calculateGlobalLighting(
+        channel, {.minGatherPhotons = 2, .photonsPerPower = quality_.photons, .powerScale = 3}, false, &progress);
+}
+
+// The sky itself lights the cells: many suns would be many lights for each thing that moves.
+void LightBake::bakeGrid(IProgressCallback& progress) {
+    const host::Element description = light_.root().children("Grid").at(0);
+    OpenBox space(description.get<CVector3>("from"), description.get<CVector3>("to"));
+    if (!scene_->createGridData(&space, {}, &host_.sink)) fail("the lighting grid");
+    constexpr const char* sides[] = {"south", "north", "west", "east", "up", "down"};
+    const host::Element sky = light_.root().children("Sky").at(0);
+    for (uint32_t i = 0; i < std::size(sides); ++i) {
+        const std::string name = sky.get<std::string>("texture") + "_" + sides[i];
+        scene_->setSkyTexture(i, renderer_->getTextureLibrary()->findTextureID(utf8ToWide(name).c_str()));
+    }
+    scene_->setSkyScale(sky.get<float>("light") / 256);
+    scene_->computeGridSky(&progress);
+    scene_->computeGridGlobalIllumination(channel, 32, &progress);
+    scene_->addGridLights(&progress);
+    const ReleasePtr<ILightingGrid> grid(scene_->createLightingGrid());
+    CMemoryWriteStream stream;
+    grid->write(&stream);
+    write("light", stream.bytes);
+}
+
+void LightBake::run() {
+    for (const host::Description* const description : {&content_, &light_}) addLights(description->root());
+    for (const host::Element& element : content_.root().children()) {
+        if (element.name() == "Thing" && !element.get<bool>("moves")) addThing(element);
+        if (element.name() == "Level" || element.name() == "Static") addScenery(element);
+    }
+
+    bool hasPhotons = false;
+    const auto bake = [&](const std::string& name, const std::string& source, auto work) {
+        const auto hashFor = [&](const LightQuality& quality) { return Journal::hash(quality.name + source); };
+        const uint32_t last = journal_.sourceOf(name);
+        if (last == hashFor(fullLight) || last == hashFor(quality_)) return;
+        if (!std::exchange(hasPhotons, true)) shootPhotons();
+        ShownProgress progress(name);
+        work(progress);
+        journal_.note(name, hashFor(quality_));
+    };
+    std::string all = lights_;
+    for (Piece& piece : pieces_) {
+        bake("light of " + piece.file, describeSurroundings(piece), piece.bake);
+        all += piece.source;
+    }
+    bake("light for what moves", all, [&](IProgressCallback& progress) { bakeGrid(progress); });
+}
+
+}  // namespace
+
+void bakeLight(const std::filesystem::path& data, const std::filesystem::path& work, const Materials& materials,
+               Journal& journal, const LightQuality& quality) {
+    LightBake(data, work, materials, journal, quality).run();
+}
