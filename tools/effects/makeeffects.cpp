@@ -236,18 +236,28 @@ void makeClay(Draft& draft) {
 }
 
 // Blades and grains repeat, where the path runs does not.
-void makeMeadow(Draft& draft) {
+struct Grassland {
+    const char *map, *path;  // textures: its alpha is where the path runs
+    const char *grassCount, *pathCount, *brightness;
+};
+void makeGrassland(Draft& draft, const Grassland& land) {
     const Value whole = draft.add(uv);
     const auto repeated = [&](const char* texture, const char* name, const char* count, const char* countName) {
         const Value close = draft.add(scaledUV, {whole}, {{"Scale", count, countName}});
         return draft.add(textureRGB, {close}, {{"Texture", texture, name}});
     };
-    const Value tint = draft.add(textureAndAlpha, {whole}, {{"Texture", "hill", "Tint and path"}});
-    const Value grass = repeated("grass", "Grass", "24", "Grass repetitions");
-    const Value path = repeated("sand", "Path", "90", "Path repetitions");
+    const Value tint = draft.add(textureAndAlpha, {whole}, {{"Texture", land.map, "Tint and path"}});
+    const Value grass = repeated("grass", "Grass", land.grassCount, "Grass repetitions");
+    const Value path = repeated(land.path, "Path", land.pathCount, "Path repetitions");
     const Value plain = draft.add(timesColor, {draft.add(blendRGB, {grass, path, {tint.node, 1}}), tint});
-    const Value ground = draft.add(brighten, {plain}, {{"Value", "1.15", "Brightness"}});
+    const Value ground = draft.add(brighten, {plain}, {{"Value", land.brightness, "Brightness"}});
     draft.show(draft.add(dullLight, {ground}), ground);
+}
+void makeMeadow(Draft& draft) {
+    makeGrassland(draft, {"hill", "sand", "24", "90", "1.15"});
+}
+void makeGround(Draft& draft) {
+    makeGrassland(draft, {"ground", "gravel", "110", "160", "2"});
 }
 
 // A relief in another colour.
@@ -478,6 +488,7 @@ constexpr Sample samples[] = {
     {"Bricks", u"A texture, and the light on it.", makeBricks},
     {"Grass", u"A texture, and the light on it.", makeGrass},
     {"Meadow", u"Grass, and a path that is worn into it.", makeMeadow},
+    {"Ground", u"A garden with paths of gravel, as a picture tells.", makeGround},
     {"Sand", u"Has bumps, but no highlights.", makeSand},
     {"Cobbles", u"Has bumps, and shines where it is wet.", makeCobbles},
     {"Planks", u"Varnished wood.", makePlanks},

@@ -1,4 +1,4 @@
-// Makes the textures of a data folder's library, with their originals. All of them are computed.
+// Makes the textures of a data folder's library, with their originals. All but the ground of the abbey are computed.
 
 #include "canvas.h"
 #include "foundation/binarystreams.h"
@@ -9,6 +9,7 @@
 #include "host/host.h"
 #include "host/module.h"
 #include "norvane/textures.h"
+#include "paintedpicture.h"
 #include "usage.h"
 #include "workfolder.h"
 
@@ -88,6 +89,7 @@ public:
     void makeWater();
     void makeSky();
     void makeSkyBox(const WText& name, uint32_t edge, ColorRGB (*color)(const CVector3& direction));
+    void makeGround();
     void makeCoronas();
     void makeRidge();
     void makeShimmer();
@@ -236,6 +238,17 @@ void Workshop::makeSkyBox(const WText& name, uint32_t edge, ColorRGB (*color)(co
     }
 }
 
+// Of the place that the folder "world" describes: a map, which somebody has painted.
+void Workshop::makeGround() {
+    if (!begin(u"ground")) return;
+    const image::Picture map = readPicture(host_.files, "world/ground.png");
+    std::vector<uint32_t> pixels;
+    for (size_t i = 0; i < map.rgba.size(); i += 4)
+        pixels.push_back(uint32_t{map.rgba[i + 3]} << 24 | uint32_t{map.rgba[i]} << 16 |
+                         uint32_t{map.rgba[i + 1]} << 8 | map.rgba[i + 2]);
+    addPicture(u"ground", u"Nature", TextureFormat::dxt5, *makeImage(map.width, map.height, pixels));
+}
+
 // Square cells, side by side.
 void Workshop::makeCoronas() {
     if (!begin(u"coronas")) return;
@@ -291,6 +304,7 @@ void makeSamples(const std::filesystem::path& data, const WText& wanted) {
         workshop.makeSky();
         workshop.makeSkyBox(u"skybox", 512, sky);
         workshop.makeSkyBox(u"dusk", 1024, dusk);
+        workshop.makeGround();
         workshop.makeCoronas();
         workshop.makeRidge();
         workshop.makeShimmer();

@@ -2,7 +2,9 @@
 
 #include "foundation/math.h"
 #include "furnishing.h"
+#include "paintedpicture.h"
 #include "shapes.h"
+#include "terrain.h"
 #include "wall.h"
 
 #include <algorithm>
@@ -101,6 +103,20 @@ void addWallElement(MeshBuilder& builder, const host::Element& element) {
     addWall(builder, wall);
 }
 
+void addTerrain(MeshBuilder& builder, const host::Element& element, IVfs& files) {
+    const auto readArea = [&](const char* name) {
+        const std::vector<CVector2> corners = element.getList<CVector2>(name);
+        if (corners.size() != 2) throw std::runtime_error("an area has two corners");
+        return CBounds3D{{corners[0].x, 0, corners[0].y}, {corners[1].x, 0, corners[1].y}};
+    };
+    builder.beginPiece(element.get<std::string>("material"));
+    shapes::addTerrain(builder, {.heights = readPicture(files, "world/" + element.get<std::string>("heights")),
+                                 .space = readSpace(element),
+                                 .near = readArea("near"),
+                                 .hidden = readArea("hidden"),
+                                 .cell = element.get<float>("cell")});
+}
+
 void addPortal(MeshBuilder& builder, const host::Element& element) {
     const std::vector<CVector3> corners = element.getList<CVector3>("corners");
     if (corners.size() != 4) throw std::runtime_error("<Portal>: a portal has four corners");
@@ -179,6 +195,10 @@ void Models::addOnce(MeshBuilder& builder, const host::Element& element) {
     if (name == "Part") {
         if (element.has("model")) addModel(builder, element.get<std::string>("model"));
         for (const host::Element& child : element.children()) add(builder, child);
+        return;
+    }
+    if (name == "Terrain") {
+        addTerrain(builder, element, files_);
         return;
     }
     const auto kind = std::ranges::find(kinds, name, &Kind::name);
