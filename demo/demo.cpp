@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <exception>
 #include <iterator>
+#include <string>
 #include <string_view>
 
 namespace {
@@ -68,15 +69,15 @@ void drawPicture(Scene& scene) {
     std::printf("No display: see demo.png. A frame takes %.1f ms.\n", timer.mean());
 }
 
-void run(const SceneEntry& entry) {
+void run(const SceneEntry& entry, uint32_t view) {
     const std::unique_ptr<Window> window = Window::open(width, height, "Norvane");
-    const std::unique_ptr<Scene> scene = entry.create({window ? window->id() : 0, width, height});
+    const std::unique_ptr<Scene> scene = entry.create({window ? window->id() : 0, width, height, view});
     window ? showInWindow(*scene, *window) : drawPicture(*scene);
 }
 
 }  // namespace
 
-// norvane_demo [SCENE]
+// norvane_demo [SCENE [VIEW]]
 int main(int argc, char** argv) {
     // Drivers that draw in software allocate large blocks for each frame. Kept, they cost nothing.
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
@@ -91,7 +92,7 @@ int main(int argc, char** argv) {
         return 2;
     }
     try {
-        run(*entry);
+        run(*entry, argc > 2 ? static_cast<uint32_t>(std::stoul(argv[2])) : 1);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 1;

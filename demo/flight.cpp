@@ -17,7 +17,9 @@ CVector3 curve(const CVector3& a, const CVector3& b, const CVector3& c, const CV
 
 Flight::Flight(const host::Element& description) {
     for (const host::Element& point : description.children("Point")) {
-        points_.push_back({{point.get<CVector3>("at"), point.get<CVector3>("look")}, point.get<float>("seconds")});
+        points_.push_back({{point.get<CVector3>("at"), point.get<CVector3>("look")},
+                           point.get<float>("seconds"),
+                           point.get("view", false)});
         duration_ += points_.back().seconds;
     }
     if (duration_ <= 0) throw std::runtime_error("a flight leads nowhere");
@@ -33,4 +35,13 @@ Flight::Moment Flight::find(double seconds) const {
     const float part = rest / points_[point].seconds;
     return {curve(near(0).at, near(1).at, near(2).at, near(3).at, part),
             curve(near(0).look, near(1).look, near(2).look, near(3).look, part)};
+}
+
+double Flight::whenAt(uint32_t view) const {
+    float seconds = 0;
+    for (const Point& point : points_) {
+        if (point.isView && --view == 0) return seconds;
+        seconds += point.seconds;
+    }
+    throw std::runtime_error("the flight does not have so many views");
 }

@@ -14,10 +14,14 @@ public:
     };
     Moment find(double seconds) const;
 
+    // When the camera passes a point that is a view, counted from 1.
+    double whenAt(uint32_t view) const;
+
 private:
     struct Point {
         Moment moment;
         float seconds;  // to the next one
+        bool isView;
     };
     std::vector<Point> points_;
     float duration_ = 0;

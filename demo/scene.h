@@ -10,6 +10,7 @@
 struct Display {
     uint32_t window;  // 0 without a screen: the scene then draws for a picture alone
     uint32_t width, height;
+    uint32_t view = 1;  // of a scene with several: the first one that people see
 };
 
 // What the person at the keys and the mouse wants.

@@ -50,12 +50,16 @@ private:
     Walker walker_{floor_};
     bool isWalking_ = false;
     Input input_;
-    double lastFrame_ = 0, flightBegin_ = 0;
+    double lastFrame_ = 0;
+    double flightBegin_;
     host::Camera camera_{1};
     ReleasePtr<IFont> title_ = createFont(40, true), label_ = createFont(18, false);
 };
 
-World::World(const Display& display) : HostedScene(display) {
+World::World(const Display& display)
+    : HostedScene(display),
+      // A picture shows the view itself.
+      flightBegin_((display.window ? 0 : pictureMoment) - flight_.whenAt(display.view)) {
     if (!view_) throw std::runtime_error("The scene has no view");
     view_->setShadowMode(ShadowMode::soft);
     view_->getCamera()->setFov(0.95f);
@@ -111,6 +115,7 @@ void World::moveCamera(double seconds) {
 
 void World::draw(double seconds, double frameTime) {
     if (renderer_->isDeviceLost() && !renderer_->tryRestoreDevice()) return;
+    place_.advance(seconds - lastFrame_);
     moveCamera(seconds);
     monk_.walk(seconds);
     swingBell(seconds);

@@ -26,6 +26,7 @@ Place::Place(IRenderer& renderer, IVfs& files) : renderer_(renderer), files_(fil
         element.name() == "Thing"       ? addThing(element)
         : element.name() == "Character" ? addFigure(element)
         : element.name() == "Lamp"      ? addLight(element)
+        : element.name() == "Meadow"    ? addMeadow(element)
                                         : addScenery(element);
     const Description light(files, "world/light.xml");
     for (const Element& element : light.root().children()) addLight(element);
@@ -54,6 +55,18 @@ void Place::addScenery(const Element& element) {
             : renderer_.loadGeometryStatic(stream, &element.node(), 0, &sink, nullptr);
     if (!scenery) throw std::runtime_error(name + ": " + sink.lastText());
     scene_->addGeometry(scenery);
+}
+
+void Place::addMeadow(const Element& element) {
+    const std::string name = element.get<std::string>("file");
+    const auto file = owned(files_.openReader(utf8ToWide(folder + name).c_str()));
+    if (!file) throw std::runtime_error("there is no file " + (folder + name));
+    ErrorSink sink;
+    IGeometryDetailedObjectAnim* const meadow = renderer_.loadDetailedObjectAnim(
+        queryInterface<IReadStream>(file.get()), &element.node(), 0, nullptr, &sink, nullptr);
+    if (!meadow) throw std::runtime_error(name + ": " + sink.lastText());
+    scene_->addGeometry(meadow);
+    meadows_.push_back(meadow);
 }
 
 void Place::addThing(const Element& element) {
@@ -101,6 +114,10 @@ void Place::addLight(const Element& element) {
                                                     ++lightCount_));
     else if (kind == "Mirror")
         addMirror(element);
+    else if (kind == "Particles")
+        addParticles(element);
+    else if (kind == "Distortion")
+        scene_->setRBufferTexture(findTexture(element.get<std::string>("texture")));
     else if (kind == "Sky")
         setSky(element);
     else if (kind == "Flare")
@@ -116,6 +133,24 @@ void Place::addMirror(const Element& element) {
     const auto normal = normalizeVector3(element.get<CVector3>("normal"));
     mirrors_.back()->setPlane({normal.x, normal.y, normal.z, -dot(normal, element.get<CVector3>("at"))});
     scene_->addSceneRender(mirrors_.back().get());
+}
+
+void Place::addParticles(const Element& element) {
+    const std::string name = element.get<std::string>("system");
+    ErrorSink sink;
+    IGeometryParticles* const particles = renderer_.createGeometryParticlesEx(utf8ToWide(name).c_str(), 0, &sink);
+    if (!particles) throw std::runtime_error(name + ": " + sink.lastText());
+    const float size = element.get("size", 1.0f);
+    particles->setWorldMatrix({{{size, 0, 0}, {0, size, 0}, {0, 0, size}, element.get<CVector3>("at")}});
+    particles->advanceByDescriptionTime();
+    scene_->addGeometry(particles);
+    particles_.push_back(particles);
+}
+
+void Place::advance(double seconds) {
+    const auto microseconds = static_cast<uint32_t>(seconds * 1e6);
+    for (IGeometryDetailedObjectAnim* const meadow : meadows_) meadow->update(microseconds);
+    for (IGeometryParticles* const particles : particles_) particles->advance(microseconds);
 }
 
 void Place::setSky(const Element& element) {

@@ -3,8 +3,10 @@
 #include "host/description.h"
 #include "host/figure.h"
 #include "host/owned.h"
+#include "norvane/detailedobjects.h"
 #include "norvane/lensflare.h"
 #include "norvane/lights.h"
+#include "norvane/particles.h"
 #include "norvane/renderer.h"
 #include "norvane/scene.h"
 
@@ -25,6 +27,9 @@ public:
 
     renderer::IScene& scene() { return *scene_; }
 
+    // Lets some time pass: plants sway, and fires burn.
+    void advance(double seconds);
+
     // Those that move, by the names of their models: a character, and the first of all such things. Throw
     // std::runtime_error when there is none.
     Figure& figure(const std::string& model);
@@ -32,11 +37,13 @@ public:
 
 private:
     void addScenery(const Element& element);
+    void addMeadow(const Element& element);
     void addThing(const Element& element);
     void addFigure(const Element& element);
     void loadGrid();
     void addLight(const Element& element);
     void addMirror(const Element& element);
+    void addParticles(const Element& element);
     void setSky(const Element& element);
     void setFlare(const Element& element);
     void setFog(const Element& element);
@@ -48,6 +55,8 @@ private:
     uint32_t lightCount_ = 0;             // of sun and lamps: the lighting grid knows each by its number
     std::map<std::string, Figure> figures_;
     std::map<std::string, renderer::IGeometryRigid*> things_;
+    std::vector<renderer::IGeometryDetailedObjectAnim*> meadows_;
+    std::vector<renderer::IGeometryParticles*> particles_;
     ReleasePtr<renderer::ILensFlare> flare_;
     std::vector<ReleasePtr<renderer::ISceneRender>> mirrors_;
 };

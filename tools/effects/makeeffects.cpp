@@ -256,6 +256,7 @@ void makeGrassland(Draft& draft, const Grassland& land) {
 void makeMeadow(Draft& draft) {
     makeGrassland(draft, {"hill", "sand", "24", "90", "1.15"});
 }
+// Blades stand up: low sun, which grazes the ground, meets them full on.
 void makeGround(Draft& draft) {
     makeGrassland(draft, {"ground", "gravel", "110", "160", "2"});
 }

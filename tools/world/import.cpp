@@ -240,3 +240,22 @@ Importer::Scenery Importer::importLevel(const Mesh& mesh) {
     if (!level->importPortals(&portals, importData, &host_.sink)) fail("the rooms");
     return scenery;
 }
+
+Importer::Meadow Importer::importMeadow(const Mesh& ground, const std::filesystem::path& picture,
+                                        const std::map<uint32_t, std::string>& plants) {
+    const std::string description = describe(ground);
+    CMemoryReadStream source(description);
+    IGeneric* importData = nullptr;
+    Meadow meadow;
+    meadow.geometry.reset(renderer_->createDetailedObjectAnim(true, &source, &host_.sink, &importData));
+    meadow.importData.reset(importData);
+    if (!meadow.geometry || !meadow.geometry->generatePlants(picture.u16string().c_str(), &host_.sink, importData))
+        fail("the meadow");
+    for (uint32_t type = 0; type < meadow.geometry->getPlantTypeCount(); ++type) {
+        const uint32_t color = meadow.geometry->getPlantTypeColor(type, importData);
+        const auto plant = plants.find(color);
+        if (plant == plants.end()) throw std::runtime_error("no plant has the colour " + toHex(color));
+        meadow.geometry->setPlantTypePrefab(type, utf8ToWide(plant->second).c_str(), importData);
+    }
+    return meadow;
+}

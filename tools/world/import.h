@@ -4,7 +4,10 @@
 #include "host/module.h"
 #include "materials.h"
 #include "mesh.h"
+#include "norvane/detailedobjects.h"
 #include "norvane/geometry.h"
+
+#include <map>
 
 // Gives meshes to the renderer, as a game's tools do.
 class Importer {
@@ -25,6 +28,14 @@ public:
     Scenery importStatic(const Mesh& mesh);
     // With rooms, which its portals divide.
     Scenery importLevel(const Mesh& mesh);
+
+    // Plants that sway on a mesh. The picture over it says where: each colour stands for a prefab, 0xFFRRGGBB.
+    struct Meadow {
+        ReleasePtr<renderer::IGeometryDetailedObjectAnim> geometry;
+        ReleasePtr<IGeneric> importData;
+    };
+    Meadow importMeadow(const Mesh& ground, const std::filesystem::path& picture,
+                        const std::map<uint32_t, std::string>& plants);
 
 private:
     void setMaterials(renderer::IMaterialList& list, const Mesh& mesh, IGeneric* importData);

@@ -56,6 +56,7 @@ private:
     void makeScenery(const host::Element& description);
     void makePrefab(const std::string& model, const Mesh& mesh);
     void addLamps(const Mesh& mesh, const CMatrix& place);
+    void makeMeadow(const host::Element& description);
     void makeThings(const host::Element& description);
     void makeCharacters(const host::Element& description);
     void makeFloor();
@@ -137,6 +138,25 @@ void Workshop::makePrefab(const std::string& model, const Mesh& mesh) {
     made_["prefab/" + model] = importer_.hash(mesh);
 }
 
+void Workshop::makeMeadow(const host::Element& description) {
+    const auto model = description.get<std::string>("model");
+    tell(model);
+    std::map<uint32_t, std::string> plants;
+    for (const host::Element& plant : description.children("Plant"))
+        plants[0xFF000000 | static_cast<uint32_t>(std::stoul(plant.get<std::string>("color"), nullptr, 16))] =
+            plant.get<std::string>("prefab");
+    const std::filesystem::path picture = data_.folder() / "world" / description.get<std::string>("picture");
+    const auto& [meadow, importData] = importer_.importMeadow(models_.build(model), picture, plants);
+    meadow->setAmplitude(description.get<float>("sway"));
+    meadow->setSpeed(description.get<float>("speed"));
+
+    const ReleasePtr<IXmlWriterNode> node(content_.root()->addChild(u"Meadow"));
+    node->setAttributeString(u"file", utf8ToWide(model).c_str());
+    CMemoryWriteStream stream;
+    if (!meadow->save(&stream, node.get(), nullptr, importData.get())) throw write_error();
+    memoryToFile((work_ / "level" / model).u16string(), stream.bytes);
+}
+
 void Workshop::makeThings(const host::Element& description) {
     std::map<std::string, uint32_t> counts;
     for (const auto& [model, place, moves] : readThings(description)) {
@@ -189,6 +209,7 @@ void Workshop::makeAll() {
     const host::Description things(data_, "world/things.xml");
     for (const host::Element& building : things.root().children("Building")) makeBuilding(building);
     for (const host::Element& scenery : things.root().children("Scenery")) makeScenery(scenery);
+    for (const host::Element& meadow : things.root().children("Meadow")) makeMeadow(meadow);
     makeThings(things.root());
     makeCharacters(things.root());
     makeFloor();

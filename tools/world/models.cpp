@@ -104,16 +104,19 @@ void addWallElement(MeshBuilder& builder, const host::Element& element) {
 }
 
 void addTerrain(MeshBuilder& builder, const host::Element& element, IVfs& files) {
-    const auto readArea = [&](const char* name) {
+    const CBounds3D space = readSpace(element);
+    const auto readArea = [&](const char* name, const CBounds3D& otherwise) {
+        if (!element.has(name)) return otherwise;
         const std::vector<CVector2> corners = element.getList<CVector2>(name);
         if (corners.size() != 2) throw std::runtime_error("an area has two corners");
         return CBounds3D{{corners[0].x, 0, corners[0].y}, {corners[1].x, 0, corners[1].y}};
     };
     builder.beginPiece(element.get<std::string>("material"));
     shapes::addTerrain(builder, {.heights = readPicture(files, "world/" + element.get<std::string>("heights")),
-                                 .space = readSpace(element),
-                                 .near = readArea("near"),
-                                 .hidden = readArea("hidden"),
+                                 .space = space,
+                                 .near = readArea("near", space),
+                                 .hidden = readArea("hidden", {}),
+                                 .part = readArea("part", space),
                                  .cell = element.get<float>("cell")});
 }
 

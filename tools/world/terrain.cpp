@@ -54,15 +54,16 @@ void addTerrain(MeshBuilder& builder, const Terrain& terrain) {
     const auto& [low, high] = terrain.space;
     if (terrain.heights.width == 0 || terrain.cell <= 0 || low.x >= high.x || low.z >= high.z)
         throw std::runtime_error("ground without a size");
-    const std::vector<float> columns = layLines(low.x, high.x, terrain.near.min.x, terrain.near.max.x, terrain.cell),
-                             rows = layLines(low.z, high.z, terrain.near.min.z, terrain.near.max.z, terrain.cell);
+    const auto& [first, last] = terrain.part;
+    const std::vector<float> columns = layLines(first.x, last.x, terrain.near.min.x, terrain.near.max.x, terrain.cell);
+    const std::vector<float> rows = layLines(first.z, last.z, terrain.near.min.z, terrain.near.max.z, terrain.cell);
     const auto vertexAt = [&](float x, float z) {
         const float reach = terrain.cell / 2;
         const float east = findHeight(terrain, x + reach, z) - findHeight(terrain, x - reach, z),
                     north = findHeight(terrain, x, z + reach) - findHeight(terrain, x, z - reach);
         return Vertex{{x, findHeight(terrain, x, z), z},
                       normalizeVector3({-east, 2 * reach, -north}),
-                      {(x - low.x) / (high.x - low.x), (high.z - z) / (high.z - low.z)}};
+                      {(x - first.x) / (last.x - first.x), (last.z - z) / (last.z - first.z)}};
     };
     const auto isHidden = [&](float west, float south, float east, float north) {
         return west >= terrain.hidden.min.x && east <= terrain.hidden.max.x && south >= terrain.hidden.min.z &&

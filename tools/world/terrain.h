@@ -12,6 +12,7 @@ struct Terrain {
     CBounds3D space;
     CBounds3D near;    // what people see from close by: there the ground has the finest `cell`
     CBounds3D hidden;  // what stands on the ground: below, there is none
+    CBounds3D part;    // what there is of it; its textures cover this part
     float cell;        // in metres
 };
 void addTerrain(MeshBuilder& builder, const Terrain& terrain);
