@@ -285,6 +285,7 @@ TEST_F(SampleEffectPasses, AreThereForAllEffects) {
     for (; IEffectCustom* const effect = list->next(); ++count)
         expectPasses(*static_cast<CEffectCustomBase*>(queryInterface<CEffectImpl>(effect)));
     EXPECT_GE(count, 8u);
+    EXPECT_FALSE(logger.contains("error in effect")) << "the library leaves it out";
     EXPECT_FALSE(logger.contains("Error generating"));
 }
 

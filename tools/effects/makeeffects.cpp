@@ -55,6 +55,7 @@ enum Kind : uint32_t {
     multiplyNumbers = 126,
     addNumbers = 127,
     brighten = 130,
+    waves = 133,
     splitRGB = 134,
     reflectedScene = 141,
     refractedScene = 142,
@@ -369,12 +370,12 @@ void makeSoapBubble(Draft& draft) {
 // Has no picture for mirrors and water: it would hide all that lies below it.
 void makeWater(Draft& draft) {
     const Value deep = draft.plainColor("0.03, 0.13, 0.13", "Colour"), frame = draft.add(bumpUV);
-    const auto waves = [&](Value place) {
+    const auto ripplesAt = [&](Value place) {
         return draft.add(normalMap, {place}, {{"Normal Map", "ripples", "Normal Map"}});
     };
     // Two sizes of one pattern: nobody sees where it begins anew.
     const Value ripples =
-        draft.add(addRGB, {waves(frame), waves(draft.add(scaleBumpUV, {frame}, {{"Scale", "0.37"}}))});
+        draft.add(addRGB, {ripplesAt(frame), ripplesAt(draft.add(scaleBumpUV, {frame}, {{"Scale", "0.37"}}))});
     const Value above = draft.add(reflectedScene, {ripples}, {{"Ripples", "0.2", "Ripples"}});
     const Value below = draft.add(refractedScene, {ripples}, {{"Ripples", "0.1"}});
     const Value murky = draft.add(blendRGB, {below, deep, draft.plainNumber("0.5", "Murkiness")});
@@ -388,6 +389,11 @@ void makeWater(Draft& draft) {
                                    {{"Power", "150"}, {"Normal Map", "ripples", "Normal Map"}});
     draft.add(outputRGB, {draft.add(addLit, {sparks, draft.shining(surface)})});
     draft.add(bakedColor, {deep});
+    // The host lets the waves run.
+    draft.add(
+        outputNormal,
+        {draft.add(waves, {draft.add(meshNormal)},
+                   {{"Radius", "1", "Wave length"}, {"Time", "0", "Time"}, {"Amplitude", "0.012", "Wave height"}})});
 }
 
 // What shines
