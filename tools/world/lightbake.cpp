@@ -7,6 +7,7 @@
 #include "host/host.h"
 #include "host/module.h"
 #include "host/xmlwriter.h"
+#include "norvane/detailedobjects.h"
 #include "norvane/geometry.h"
 #include "norvane/textures.h"
 #include "skylight.h"
@@ -21,6 +22,9 @@ using namespace renderer;
 namespace {
 
 constexpr uint32_t channel = 0;  // the one that always shines
+// How far around a point photons count, in metres. Beams and columns are narrow, and get less of them the farther one
+// looks around.
+constexpr float gatherRadius = 0.18f;
 
 // On one line, which goes with the next one.
 class ShownProgress final : public IProgressCallbackMsg {
@@ -67,8 +71,7 @@ private:
     CVector3 corners_[8];
 };
 
-// A surface as its geometry samples it, but photons count only near a point: beams and columns are narrow, and get less
-// of them the farther one looks around.
+// A surface as its geometry samples it, but for its gather radius.
 class NarrowSurface final : public IGeomSampler {
 public:
     explicit NarrowSurface(IGeomSampler* surface) : surface_(surface) {}
@@ -89,7 +92,7 @@ public:
         surface_->sampleBinormal(binormal, stream, face, u, v);
     }
     void getCornerNormals(uint32_t face, CVector3* normals) override { surface_->getCornerNormals(face, normals); }
-    float getGatherRadius() override { return 0.18f; }
+    float getGatherRadius() override { return gatherRadius; }
 
 private:
     ReleasePtr<IGeomSampler> surface_;
@@ -116,13 +119,20 @@ private:
     void addSky(const host::Element& description);
     void addScenery(const host::Element& description);
     void addThing(const host::Element& description);
+    void addMeadow(const host::Element& description);
     template <typename Geometry>
-    void add(Geometry& geometry, IGeneric* importData, const std::string& file, const std::string& source);
+    void addSolid(Geometry& geometry, IGeneric* importData, const std::string& file, const std::string& source,
+                  const std::vector<float>& densities);
+    template <typename Geometry, typename Bake>
+    void addPiece(Geometry& geometry, IGeneric* importData, const std::string& file, const std::string& source,
+                  const CBounds3D& bounds, Bake bake);
     std::vector<float> findTexels(IMaterialList& materials) const;
+    std::vector<float> spreadTexels(std::span<const float> texels, ISimpleMesh& mesh) const;
 
     std::string describeSurroundings(const Piece& piece) const;
     void shootPhotons();
     void bakeGrid(IProgressCallback& progress);
+    std::string read(const std::string& file) const;
     void write(const std::string& file, std::string_view bytes) const {
         memoryToFile((data_ / "level" / file).u16string(), bytes);
     }
@@ -137,7 +147,8 @@ private:
     ReleasePtr<IRenderer> renderer_;
     host::Description content_{host_.files, "level/content.xml"}, light_{host_.files, "world/light.xml"};
     uint32_t lightCount_ = 0;
-    std::string lights_;  // what they are
+    std::string lights_;            // what they are
+    std::vector<CVector3> flight_;  // where the camera passes
     std::vector<Piece> pieces_;
     ReleasePtr<ILightmapBuilder> builder_;
     ReleasePtr<ILightmapBuilderScene> scene_;  // borrows the pieces' meshes
@@ -153,6 +164,9 @@ LightBake::LightBake(const std::filesystem::path& data, const std::filesystem::p
     const float cellSize = light_.root().children("Grid").at(0).get<float>("cell") * quality.cells;
     scene_.reset(builder_->createScene(cellSize, 0, &host_.sink));
     if (!scene_) fail("no light can be baked");
+    const host::Description walk(host_.files, "world/walk.xml");
+    for (const host::Element& flight : walk.root().children("Flight"))
+        for (const host::Element& point : flight.children("Point")) flight_.push_back(point.get<CVector3>("at"));
 }
 
 // Lights
@@ -190,9 +204,15 @@ void LightBake::addLights(const host::Element& description) {
 
 // What stands in the place
 
+std::string LightBake::read(const std::string& file) const {
+    const File stream = openFile((data_ / "level" / file).u16string(), "rb");
+    if (!stream) throw std::runtime_error("there is no file level/" + file);
+    return fileToMemory(stream.get());
+}
+
 void LightBake::addScenery(const host::Element& description) {
-    const auto name = description.get<std::string>("file");
-    const std::string bytes = fileToMemory(openFile((data_ / "level" / name).u16string(), "rb").get());
+    const auto file = description.get<std::string>("file");
+    const std::string bytes = read(file);
     CMemoryReadStream stream(bytes);
     IGeneric* importData = nullptr;
     IGeometryScenery* const scenery =
@@ -200,10 +220,15 @@ void LightBake::addScenery(const host::Element& description) {
             ? static_cast<IGeometryScenery*>(
                   renderer_->loadGeometryLevel(&stream, &description.node(), 0, &host_.sink, &importData))
             : renderer_->loadGeometryStatic(&stream, &description.node(), 0, &host_.sink, &importData);
-    if (!scenery) fail(name);
-    add(*scenery, importData, name, "level/" + name);
+    if (!scenery) fail(file);
+    std::string source = toHex(journal_.sourceOf("level/" + file));
+    const std::vector<float> texels = findTexels(*scenery->getMaterials());
+    for (const float count : texels) source += ' ' + toText(count);
+    const ReleasePtr<ISimpleMesh> mesh(scenery->createSimpleMesh(0, nullptr, importData));
+    addSolid(*scenery, importData, file, source, spreadTexels(texels, *mesh));
 }
 
+// Things keep all light at their vertices.
 void LightBake::addThing(const host::Element& description) {
     const auto prefab = description.get<std::string>("prefab");
     IGeneric* importData = nullptr;
@@ -213,10 +238,28 @@ void LightBake::addThing(const host::Element& description) {
     thing->setWorldMatrix(description.get<CMatrix>("place"));
     for (uint32_t i = 0; i < thing->getMaterials()->getCount(); ++i)
         thing->getMaterialPV(i)->setPerVertex(true, importData);
-    add(*thing, importData, description.get<std::string>("file"), "prefab/" + prefab);
+    addSolid(*thing, importData, description.get<std::string>("file"), toHex(journal_.sourceOf("prefab/" + prefab)),
+             {});
 }
 
-// For each material.
+// Plants are lit as the ground is under them, and throw no shadow.
+void LightBake::addMeadow(const host::Element& description) {
+    const auto file = description.get<std::string>("file");
+    const std::string bytes = read(file);
+    CMemoryReadStream stream(bytes);
+    IGeneric* importData = nullptr;
+    IGeometryDetailedObjectAnim* const meadow =
+        renderer_->loadDetailedObjectAnim(&stream, &description.node(), 0, nullptr, &host_.sink, &importData);
+    if (!meadow) fail(file);
+    CAabb3D box;
+    meadow->getMeshBounds(&box, importData);
+    addPiece(*meadow, importData, file, toHex(journal_.sourceOf("level/" + file)),
+             {box.center - box.extents, box.center + box.extents}, [=, this](IProgressCallback& progress) {
+                 return meadow->bakeLight(scene_.get(), channel, gatherRadius, importData, &progress);
+             });
+}
+
+// Of each material.
 std::vector<float> LightBake::findTexels(IMaterialList& materials) const {
     std::vector<float> texels;
     for (uint32_t i = 0; i < materials.getCount(); ++i) {
@@ -228,43 +271,59 @@ std::vector<float> LightBake::findTexels(IMaterialList& materials) const {
     return texels;
 }
 
-template <typename Geometry>
-void LightBake::add(Geometry& geometry, IGeneric* importData, const std::string& file, const std::string& source) {
-    Piece& piece = pieces_.emplace_back();
-    piece.geometry.reset(&geometry);
-    piece.importData.reset(importData);
-    piece.file = file;
+// Over the faces: those that are far from the flight through the place get less.
+std::vector<float> LightBake::spreadTexels(std::span<const float> texels, ISimpleMesh& mesh) const {
+    constexpr float near = 12;  // metres
+    std::vector<float> densities;
+    for (size_t group = 0; group < texels.size(); ++group) {
+        for (uint32_t i = 0; i < mesh.getGroupFaceCounts()[group]; ++i) {
+            const uint32_t* const face = mesh.getFaces() + 3 * densities.size();
+            const CVector3* const corners = mesh.getVertices();
+            float distance = std::numeric_limits<float>::max();
+            for (const CVector3& eye : flight_)
+                for (size_t corner = 0; corner < 3; ++corner)
+                    distance = std::min(distance, length(corners[face[corner]] - eye));
+            densities.push_back(texels[group] * quality_.texels * near / std::max(distance, near));
+        }
+    }
+    return densities;
+}
 
+// What light falls on, and what is in its way.
+template <typename Geometry>
+void LightBake::addSolid(Geometry& geometry, IGeneric* importData, const std::string& file, const std::string& source,
+                         const std::vector<float>& densities) {
     const ReleasePtr<ISimpleMesh> mesh(geometry.createSimpleMesh(0, nullptr, importData));
     CMatrix place;
     geometry.getWorldMatrix(&place);
-    piece.source = toHex(journal_.sourceOf(source)) + toText(place);
-    piece.bounds = {transformPoint(mesh->getVertices()[0], place), transformPoint(mesh->getVertices()[0], place)};
+    const CVector3 first = transformPoint(mesh->getVertices()[0], place);
+    CBounds3D bounds = {first, first};
     for (const CVector3& vertex : std::span(mesh->getVertices(), mesh->getVertexCount())) {
         const CVector3 corner = transformPoint(vertex, place);
-        piece.bounds = {minimum(piece.bounds.min, corner), maximum(piece.bounds.max, corner)};
+        bounds = {minimum(bounds.min, corner), maximum(bounds.max, corner)};
     }
     ILightmapObject* const object =
         scene_->addObject(mesh->getVertexCount(), mesh->getVertices(), mesh->getFaceCount(), mesh->getFaces(), place,
                           new NarrowSurface(geometry.createSampler(importData)));
+    addPiece(geometry, importData, file, source + toText(place), bounds,
+             [=, this, &geometry](IProgressCallback& progress) {
+                 const AtlasParams atlas = {.density = densities.empty() ? nullptr : densities.data()};
+                 return geometry.storeBakedLighting(scene_.get(), object, channel, atlas, quality_.detail, importData,
+                                                    &progress, &host_.sink);
+             });
+}
 
-    std::vector<float> densities;  // none: things keep all light at their vertices
-    if constexpr (std::is_same_v<Geometry, IGeometryScenery>) {
-        for (uint32_t group = 0; const float texels : findTexels(*geometry.getMaterials())) {
-            densities.insert(densities.end(), mesh->getGroupFaceCounts()[group++], texels * quality_.texels);
-            piece.source += ' ' + toText(texels);
-        }
-    }
-    piece.bake = [this, &geometry, importData, file, object, densities](IProgressCallback& progress) {
-        const AtlasParams atlas = {.density = densities.empty() ? nullptr : densities.data()};
+template <typename Geometry, typename Bake>
+void LightBake::addPiece(Geometry& geometry, IGeneric* importData, const std::string& file, const std::string& source,
+                         const CBounds3D& bounds, Bake bake) {
+    const auto bakeAndSave = [=, this, &geometry](IProgressCallback& progress) {
         CMemoryWriteStream stream;
         host::XmlWriter description(u"Light");  // the place has it already
-        if (!geometry.storeBakedLighting(scene_.get(), object, channel, atlas, quality_.detail, importData, &progress,
-                                         &host_.sink) ||
-            !geometry.save(&stream, description.root(), &host_.sink, importData))
-            fail(file);
+        if (!bake(progress) || !geometry.save(&stream, description.root(), &host_.sink, importData)) fail(file);
         write(file, stream.bytes);
     };
+    pieces_.push_back(
+        {ReleasePtr<IGeometry>(&geometry), ReleasePtr<IGeneric>(importData), file, source, bounds, bakeAndSave});
 }
 
 // Baking
@@ -287,7 +346,7 @@ std::string LightBake::describeSurroundings(const Piece& piece) const {
 void LightBake::shootPhotons() {
     ShownProgress progress("photons");
     scene_->calculateGlobalLighting(
-        channel, {.minGatherPhotons = 2, .photonsPerPower = quality_.photons, .powerScale = 3}, false, &progress);
+        channel, {.minGatherPhotons = 2, .photonsPerPower = quality_.photons, .powerScale = 2}, false, &progress);
 }
 
 // The sky itself lights the cells: many suns would be many lights for each thing that moves.
@@ -315,6 +374,7 @@ void LightBake::run() {
     for (const host::Description* const description : {&content_, &light_}) addLights(description->root());
     for (const host::Element& element : content_.root().children()) {
         if (element.name() == "Thing" && !element.get<bool>("moves")) addThing(element);
+        if (element.name() == "Meadow") addMeadow(element);
         if (element.name() == "Level" || element.name() == "Static") addScenery(element);
     }
 

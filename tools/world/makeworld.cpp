@@ -146,7 +146,8 @@ void Workshop::makeMeadow(const host::Element& description) {
         plants[0xFF000000 | static_cast<uint32_t>(std::stoul(plant.get<std::string>("color"), nullptr, 16))] =
             plant.get<std::string>("prefab");
     const std::filesystem::path picture = data_.folder() / "world" / description.get<std::string>("picture");
-    const auto& [meadow, importData] = importer_.importMeadow(models_.build(model), picture, plants);
+    const Mesh ground = models_.build(model);
+    const auto& [meadow, importData] = importer_.importMeadow(ground, picture, plants);
     meadow->setAmplitude(description.get<float>("sway"));
     meadow->setSpeed(description.get<float>("speed"));
 
@@ -155,6 +156,10 @@ void Workshop::makeMeadow(const host::Element& description) {
     CMemoryWriteStream stream;
     if (!meadow->save(&stream, node.get(), nullptr, importData.get())) throw write_error();
     memoryToFile((work_ / "level" / model).u16string(), stream.bytes);
+
+    std::string source = toHex(importer_.hash(ground)) + fileToMemory(openFile(picture.u16string(), "rb").get());
+    for (const auto& [color, plant] : plants) source += toHex(color) + plant;
+    made_["level/" + model] = Journal::hash(source + toText(meadow->getAmplitude()) + toText(meadow->getSpeed()));
 }
 
 void Workshop::makeThings(const host::Element& description) {
