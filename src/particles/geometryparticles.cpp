@@ -282,10 +282,12 @@ void CGeometryParticles::setWorldMatrix(const CMatrix& matrix) {
 // Its particles
 
 void CGeometryParticles::advanceByDescriptionTime() {
-    constexpr uint32_t longestStep = 4'000;  // textures count nanoseconds
+    // Whoever lives in the end has flown in short steps, as from frame to frame: falling drops would go up in long
+    // ones.
+    constexpr uint32_t longStep = 4'000, shortStep = 20, lastPart = 30'000;  // milliseconds
     for (const auto& emitter : emitters_) {
         for (uint32_t left = emitter->data.startupTime(); left > 0;) {
-            const uint32_t step = std::min(left, longestStep);
+            const uint32_t step = left > lastPart ? std::min(left - lastPart, longStep) : std::min(left, shortStep);
             emitter->data.update(*emitter->state, step * 1'000);
             left -= step;
         }

@@ -61,6 +61,7 @@ ParticleCurve linearCurve(float from, float to, float lives, float& value) {
 }
 
 struct LinearAction final : ParticleAction {
+    LinearAction() { curveCount = 1; }
     Curves apply(const ValueContext& context, float* destination) const override {
         const float start = from->evaluate(context), end = to->evaluate(context);
         return {1, {linearCurve(start, end, lives->evaluate(context), *destination)}};
@@ -70,6 +71,7 @@ struct LinearAction final : ParticleAction {
 };
 
 struct LinearVectorAction final : ParticleAction {
+    LinearVectorAction() { curveCount = 3; }
     Curves apply(const ValueContext& context, float* destination) const override {
         const CVector3 start = from->evaluate(context), end = to->evaluate(context);
         const float time = lives->evaluate(context);
@@ -83,6 +85,7 @@ struct LinearVectorAction final : ParticleAction {
 };
 
 struct QuadraticAction final : ParticleAction {
+    QuadraticAction() { curveCount = 1; }
     Curves apply(const ValueContext& context, float*) const override {
         const float square = a->evaluate(context), slope = b->evaluate(context);
         return {1, {{{ParticleCurve::polynomial, square, slope, c->evaluate(context)}}}};
@@ -92,6 +95,7 @@ struct QuadraticAction final : ParticleAction {
 };
 
 struct NoiseAction final : ParticleAction {
+    NoiseAction() { curveCount = 1; }
     Curves apply(const ValueContext& context, float*) const override {
         const float speed = frequency->evaluate(context), size = height->evaluate(context);
         const auto start = noisePermutation(static_cast<uint32_t>(truncToInt(seed->evaluate(context))));
@@ -157,8 +161,7 @@ void ParameterTable::add(const std::string& name, ParticleValueType type) {
     floatCount += componentCount(type);
 }
 
-float ParticleCurve::valueAt(float lives) const {
-    if (function == polynomial) return c + lives * (b + lives * a);
+float ParticleCurve::noiseAt(float lives) const {
     constexpr float period = 256;
     const float at = lives * a + c;
     const float wrapped = at - period * std::floor(at / period);
@@ -178,6 +181,7 @@ ParticleProgram::ParticleProgram(const CPSBEmmiterImpl& description, bool isLit)
     addInitialValues(description);
     addActions(description);
     std::ranges::stable_sort(actions_, {}, [](const ActionPointer& action) { return action->time; });
+    findDrivenValues();
 }
 
 void ParticleProgram::addInitialValues(const CPSBEmmiterImpl& description) {
@@ -210,6 +214,14 @@ void ParticleProgram::addActions(const CPSBEmmiterImpl& description) {
         }
         index += componentCount(parameter->type);
     }
+}
+
+void ParticleProgram::findDrivenValues() {
+    for (const ActionPointer& action : actions_)
+        for (uint32_t i = 0; i < action->curveCount; ++i) drivenValues_.push_back(action->target + i);
+    std::ranges::sort(drivenValues_);
+    const auto repeated = std::ranges::unique(drivenValues_);
+    drivenValues_.erase(repeated.begin(), repeated.end());
 }
 
 void ParticleProgram::evaluateEmitter(std::vector<float>& values) const {

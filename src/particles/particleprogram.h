@@ -35,10 +35,13 @@ struct ParameterTable {
 struct ParticleCurve {
     enum Function : uint8_t { none, polynomial, noise };
 
-    float valueAt(float lives) const;
+    float valueAt(float lives) const { return function == polynomial ? c + lives * (b + lives * a) : noiseAt(lives); }
 
     Function function = none;
     float a = 0, b = 0, c = 0;  // a * t^2 + b * t + c, or frequency, height and start of noise
+
+private:
+    float noiseAt(float lives) const;
 };
 
 // Comes due at a time of a particle's life. It sets values, or starts and ends the curves of some floats.
@@ -51,8 +54,9 @@ struct ParticleAction {
     virtual ~ParticleAction() = default;
     virtual Curves apply(const ValueContext& context, float* target) const = 0;
 
-    uint32_t time = 0;    // in parts of a life
-    uint32_t target = 0;  // the first float of its parameter
+    uint32_t time = 0;        // in parts of a life
+    uint32_t target = 0;      // the first float of its parameter
+    uint32_t curveCount = 0;  // of floats that it may drive from then on
 };
 
 class ParticleProgram {
@@ -66,6 +70,7 @@ public:
     uint32_t valueCount() const { return firstParameter_ + particleTable_.floatCount; }
     bool isLit() const { return firstParameter_ > 1; }
     std::span<const std::unique_ptr<ParticleAction>> actions() const { return actions_; }  // by time
+    std::span<const uint32_t> drivenValues() const { return drivenValues_; }  // those that curves may drive, ascending
 
     // All anew. A value that names a later one gets what that was before.
     void evaluateEmitter(std::vector<float>& values) const;
@@ -73,11 +78,13 @@ public:
 private:
     void addInitialValues(const CPSBEmmiterImpl& description);
     void addActions(const CPSBEmmiterImpl& description);
+    void findDrivenValues();
 
     ParameterTable emitterTable_, particleTable_;
     uint32_t firstParameter_;
     std::vector<std::unique_ptr<ParticleAction>> emitterValues_;  // each sets one
     std::vector<std::unique_ptr<ParticleAction>> actions_;
+    std::vector<uint32_t> drivenValues_;
 };
 
 // Names for values of the emitter itself, such as its period: those of its parameters.

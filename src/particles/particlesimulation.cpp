@@ -12,13 +12,14 @@ template <typename Kind>
 class StandardSimulation : public ParticleSimulation {
 public:
     void update(CParticlesStateBase& state, uint32_t microseconds) const override {
-        for (uint32_t i = 0; i < state.count();) {
+        // Those that are born in the meantime come last, and have less time left.
+        for (uint32_t i = 0; i < state.count() || giveBirth(state, microseconds);) {
             if (step(state, i, microseconds))
                 ++i;
             else
                 state.remove(i);
         }
-        giveBirth(state, microseconds);
+        driveValues(state, 0, state.count());
         state.setMoved();
     }
 
@@ -30,17 +31,26 @@ protected:
           period_(parseFloatValue(description.period, EmitterNames(program_.emitterParameters()), "Period")),
           lifetime_(parseFloatValue(description.lifetime, EmitterNames(program_.emitterParameters()), "Lifetime")) {}
 
-    float timeFactor(const ParticleRecord&) const { return 1; }
+    // Microseconds, as they pass for the particle.
+    uint32_t ownTime(const ParticleRecord&, uint32_t microseconds) const { return microseconds; }
 
 private:
     const Kind& kind() const { return static_cast<const Kind&>(*this); }
+
+    // When an action comes due.
+    uint32_t dueAge(uint32_t action) const {
+        constexpr uint32_t never = UINT32_MAX;
+        return action < program_.actions().size() ? program_.actions()[action]->time : never;
+    }
 
     // Microseconds. What is no positive number is 0.
     uint32_t evaluatePeriod(const CParticlesStateBase& state) const {
         return truncToInt<uint32_t>(period_->evaluate({state.emitterValues.data(), nullptr}) * 1000);
     }
 
-    void giveBirth(CParticlesStateBase& state, uint32_t microseconds) const {
+    // Adds the next particle that is born within the time left, and leaves what it has of that. False when there is
+    // none.
+    bool giveBirth(CParticlesStateBase& state, uint32_t& microseconds) const {
         constexpr uint32_t mostParticles = 100'000;  // a tiny period must not fill the memory
         constexpr uint32_t withoutPeriod = 1'000'000;
         while (microseconds >= state.untilBirth) {
@@ -48,61 +58,72 @@ private:
             const uint32_t period = evaluatePeriod(state);
             state.untilBirth = period == 0 ? withoutPeriod : period;
             const auto lifetime = truncToInt<uint32_t>(lifetime_->evaluate({state.emitterValues.data(), nullptr}));
-            if (lifetime > 0 && state.count() < mostParticles) emit(state, lifetime, microseconds);
+            if (lifetime == 0 || state.count() >= mostParticles) continue;
+            state.add(lifetime);
+            const uint32_t newborn = state.count() - 1;
+            ParticleRecord& particle = state.particles()[newborn];
+            particle.nextActionAge = dueAge(0);
+            if (kind().place(state, particle, state.valuesOf(newborn) + program_.firstParameter())) return true;
+            state.remove(newborn);
         }
         state.untilBirth -= microseconds;
-    }
-
-    void emit(CParticlesStateBase& state, uint32_t lifetime, uint32_t microseconds) const {
-        state.add(lifetime);
-        const uint32_t newborn = state.count() - 1;
-        float* const parameters = state.valuesOf(newborn) + program_.firstParameter();
-        const bool lives = kind().place(state, state.particles()[newborn], parameters);
-        if (!lives || !step(state, newborn, microseconds)) state.remove(newborn);
+        return false;
     }
 
     // False when it dies. All is computed from the time since its birth, so that nothing adds up over many short steps.
     bool step(CParticlesStateBase& state, uint32_t index, uint32_t microseconds) const {
         constexpr uint64_t lastBreath = 500;  // microseconds: a life ends with the nearest millisecond
         ParticleRecord& particle = state.particles()[index];
-        const float factor = kind().timeFactor(particle);
-        particle.lived += factor == 1 ? microseconds : truncToInt<uint32_t>(factor * static_cast<float>(microseconds));
+        particle.lived += kind().ownTime(particle, microseconds);
         if (particle.lived + lastBreath >= uint64_t{particle.lifetime} * 1000) return false;
-
         const auto age = static_cast<uint32_t>(particle.lived * 1000 / particle.lifetime);
-        float* const values = state.valuesOf(index);
-        const auto actions = program_.actions();
-        for (; particle.nextAction < actions.size(); ++particle.nextAction) {
-            const ParticleAction& action = *actions[particle.nextAction];
-            if (action.time > age) break;
-            if (!advance(state, particle, values, action.time)) return false;
-            apply(action, state, particle, values);
+        for (;;) {
+            if (!advance(state, index, std::min(particle.nextActionAge, age))) return false;
+            if (particle.nextActionAge > age) return true;
+            driveValues(state, index, index + 1);  // the action may need them
+            apply(state, index);
         }
-        return advance(state, particle, values, age);
     }
 
-    bool advance(CParticlesStateBase& state, ParticleRecord& particle, float* values, uint32_t age) const {
+    bool advance(CParticlesStateBase& state, uint32_t index, uint32_t age) const {
+        ParticleRecord& particle = state.particles()[index];
         const uint32_t parts = age - particle.age;
         if (parts == 0) return true;
         particle.age = age;
         const float seconds = static_cast<float>(parts) * static_cast<float>(particle.lifetime) * 1e-9f;
-        if (!kind().move(state, particle, values + program_.firstParameter(), seconds)) return false;
-        for (auto& [target, elapsed, curve] : particle.curves) {
-            elapsed += parts;
-            values[target] = curve.valueAt(static_cast<float>(elapsed) * (1.0f / lifeParts));
-        }
-        return true;
+        return kind().move(state, particle, state.valuesOf(index) + program_.firstParameter(), seconds);
     }
 
-    // A float follows one curve at a time, the latest.
-    static void apply(const ParticleAction& action, CParticlesStateBase& state, ParticleRecord& particle,
-                      float* values) {
-        const auto [count, curves] = action.apply({state.emitterValues.data(), values}, values + action.target);
-        for (uint32_t i = 0; i < count; ++i) {
-            const uint32_t target = action.target + i;
-            std::erase_if(particle.curves, [&](const ParticleRecord::Curve& old) { return old.target == target; });
-            if (curves[i].function != ParticleCurve::none) particle.curves.push_back({target, 0, curves[i]});
+    // Curve by curve, which is faster than particle by particle.
+    void driveValues(CParticlesStateBase& state, uint32_t first, uint32_t end) const {
+        const auto particles = state.particles().subspan(first, end - first);
+        for (size_t slot = 0; slot < program_.drivenValues().size(); ++slot) {
+            float* value = state.valuesOf(first) + program_.drivenValues()[slot];
+            const RunningCurve* running = state.curvesOf(first) + slot;
+            const size_t valueStep = state.valueCount(), curveStep = state.curveCount();
+            for (const ParticleRecord& particle : particles) {
+                if (running->curve.function != ParticleCurve::none)
+                    *value =
+                        running->curve.valueAt(static_cast<float>(particle.age - running->begun) * (1.0f / lifeParts));
+                value += valueStep;
+                running += curveStep;
+            }
         }
+    }
+
+    // The next action. A value follows one curve at a time, the latest.
+    void apply(CParticlesStateBase& state, uint32_t index) const {
+        ParticleRecord& particle = state.particles()[index];
+        const ParticleAction& action = *program_.actions()[particle.nextAction++];
+        particle.nextActionAge = dueAge(particle.nextAction);
+
+        float* const values = state.valuesOf(index);
+        const auto [count, curves] = action.apply({state.emitterValues.data(), values}, values + action.target);
+        if (count == 0) return;
+        const auto driven = program_.drivenValues();
+        size_t slot = std::ranges::lower_bound(driven, action.target) - driven.begin();
+        for (; slot < driven.size() && driven[slot] < action.target + count; ++slot)
+            state.curvesOf(index)[slot] = {action.time, curves[driven[slot] - action.target]};
     }
 
     const FloatGenerator period_, lifetime_;
@@ -144,7 +165,10 @@ public:
         return worldVelocity(state, state.particles()[particle], parameters);
     }
 
-    float timeFactor(const ParticleRecord& particle) const { return particle.hasBounced ? collisions_.timeFactor : 1; }
+    uint32_t ownTime(const ParticleRecord& particle, uint32_t microseconds) const {
+        return particle.hasBounced ? truncToInt<uint32_t>(collisions_.timeFactor * static_cast<float>(microseconds))
+                                   : microseconds;
+    }
 
     bool place(CParticlesStateBase& state, ParticleRecord& particle, float* parameters) const {
         const CVector3 point = birthPoint(static_cast<const FlyingState&>(state).shapes);
@@ -156,20 +180,13 @@ public:
     }
 
     bool move(CParticlesStateBase& state, ParticleRecord& particle, const float* parameters, float seconds) const {
-        const CVector3 before = particle.position;
-        if (particle.hasBounced) {
-            particle.velocity.y -= collisions_.gravity * seconds;
-            particle.position += seconds * turn(particle.velocity, false, localSpace_, state);
-        } else {
-            const CVector3 velocity{parameters[0], parameters[1], parameters[2]};
-            particle.position += seconds * turn(velocity, emitterSpaceVelocity_, localSpace_, state);
-        }
-        if (!state.collider) return true;
-        switch (collisions_.mode) {
-            case IPSBCollisions::bounce: bounce(state, particle, parameters, before); return true;
-            case IPSBCollisions::die: return !findHit(state, before, particle.position);
-            default: return true;
-        }
+        if (particle.hasBounced) particle.velocity.y -= collisions_.gravity * seconds;
+        const CVector3 way = seconds * (particle.hasBounced ? turn(particle.velocity, false, localSpace_, state)
+                                                            : turn({parameters[0], parameters[1], parameters[2]},
+                                                                   emitterSpaceVelocity_, localSpace_, state));
+        if (state.collider) return moveAgainst(state, particle, parameters, way);
+        particle.position += way;
+        return true;
     }
 
 private:
@@ -211,17 +228,23 @@ private:
         return hit;
     }
 
-    void bounce(const CParticlesStateBase& state, ParticleRecord& particle, const float* parameters,
-                const CVector3& before) const {
+    // False when that ends it.
+    bool moveAgainst(const CParticlesStateBase& state, ParticleRecord& particle, const float* parameters,
+                     const CVector3& way) const {
+        const CVector3 before = particle.position;
+        particle.position += way;
+        if (collisions_.mode != IPSBCollisions::bounce && collisions_.mode != IPSBCollisions::die) return true;
         const std::optional<Hit> hit = findHit(state, before, particle.position);
-        if (!hit) return;
+        if (!hit) return true;
+        if (collisions_.mode == IPSBCollisions::die) return false;
         const CVector3 velocity = worldVelocity(state, particle, parameters);
         particle.velocity = (velocity - 2 * dot(velocity, hit->normal) * hit->normal) * collisions_.restitution;
         particle.hasBounced = true;
         particle.position = before;
-        if (hit->distance <= gap) return;
+        if (hit->distance <= gap) return true;
         const CVector3 place = hit->ray.origin + (hit->distance - gap) * hit->ray.direction;
         particle.position = localSpace_ ? transformPoint(place, state.worldToEmitter()) : place;
+        return true;
     }
 
     static constexpr float gap = 0.005f;  // that particles keep to what they hit

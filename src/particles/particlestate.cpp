@@ -6,34 +6,38 @@
 namespace renderer {
 
 CParticlesStateBase::CParticlesStateBase(const ParticleProgram& program, bool localSpace)
-    : valueCount_(program.valueCount()), localSpace_(localSpace) {
+    : valueCount_(program.valueCount()),
+      curveCount_(static_cast<uint32_t>(program.drivenValues().size())),
+      localSpace_(localSpace) {
     constexpr size_t usualCount = 50;
     particles_.reserve(usualCount);
     values_.reserve(usualCount * valueCount_);
+    curves_.reserve(usualCount * curveCount_);
     program.evaluateEmitter(emitterValues);
 }
 
 void CParticlesStateBase::add(uint32_t lifetime) {
-    constexpr size_t usualCurves = 4;
     values_.resize(values_.size() + valueCount_);
-    ParticleRecord& particle = particles_.emplace_back();
-    particle.curves.reserve(usualCurves);
-    particle.lifetime = lifetime;
+    curves_.resize(curves_.size() + curveCount_);
+    particles_.emplace_back().lifetime = lifetime;
     valuesOf(count() - 1)[0] = static_cast<float>(lifetime);
 }
 
 void CParticlesStateBase::remove(uint32_t particle) {
-    if (particle + 1 < count()) {
-        std::swap(particles_[particle], particles_.back());
-        std::copy_n(valuesOf(count() - 1), valueCount_, valuesOf(particle));
+    if (const uint32_t last = count() - 1; particle < last) {
+        particles_[particle] = particles_[last];
+        std::copy_n(valuesOf(last), valueCount_, valuesOf(particle));
+        std::copy_n(curvesOf(last), curveCount_, curvesOf(particle));
     }
     particles_.pop_back();
     values_.resize(values_.size() - valueCount_);
+    curves_.resize(curves_.size() - curveCount_);
 }
 
 void CParticlesStateBase::removeAll() {
     particles_.clear();
     values_.clear();
+    curves_.clear();
     setMoved();
 }
 

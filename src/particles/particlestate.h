@@ -7,27 +7,24 @@
 namespace renderer {
 
 struct ParticleRecord {
-    struct Curve {
-        uint32_t target;   // among the particle's values
-        uint32_t elapsed;  // parts of its life since it began
-        ParticleCurve curve;
-    };
+    CVector3 position;           // in emitter space where the emitter keeps its particles there
+    uint32_t lifetime = 0;       // milliseconds
+    uint64_t lived = 0;          // microseconds
+    uint32_t age = 0;            // parts of its life that its values have seen
+    uint32_t nextAction = 0;     // of the emitter's program
+    uint32_t nextActionAge = 0;  // when it is due
 
-    CVector3 position;        // in emitter space where the emitter keeps its particles there
-    uint32_t lifetime = 0;    // milliseconds
-    uint64_t lived = 0;       // microseconds
-    uint32_t age = 0;         // parts of its life that its values have seen
-    uint32_t nextAction = 0;  // of the emitter's program
-    std::vector<Curve> curves;
-
-    // Of those that fly
-    bool hasBounced = false;
-    CVector3 velocity;  // in the world, once it has bounced
-
-    // Of those on a path
+    bool hasBounced = false;  // of those that fly
+    int8_t direction = 1;     // of those on a path, -1 for back
+    CVector3 velocity;        // in the world, once it has bounced
     uint32_t path = 0;
     PathCursor cursor;
-    float direction = 1;
+};
+
+// A curve that drives a value of a particle; of the function none when nothing does.
+struct RunningCurve {
+    uint32_t begun = 0;  // at this age
+    ParticleCurve curve;
 };
 
 // The particles of one emitter in one place. Made and moved by the emitter's simulation.
@@ -43,8 +40,13 @@ public:
     uint32_t count() const { return static_cast<uint32_t>(particles_.size()); }
     std::span<ParticleRecord> particles() { return particles_; }
     std::span<const ParticleRecord> particles() const { return particles_; }
-    float* valuesOf(uint32_t particle) { return &values_[size_t{particle} * valueCount_]; }
-    const float* valuesOf(uint32_t particle) const { return &values_[size_t{particle} * valueCount_]; }
+    uint32_t valueCount() const { return valueCount_; }  // of each particle
+    uint32_t curveCount() const { return curveCount_; }
+    float* valuesOf(uint32_t particle) { return values_.data() + size_t{particle} * valueCount_; }
+    const float* valuesOf(uint32_t particle) const { return values_.data() + size_t{particle} * valueCount_; }
+    // One for each of the program's driven values.
+    RunningCurve* curvesOf(uint32_t particle) { return curves_.data() + size_t{particle} * curveCount_; }
+    const RunningCurve* curvesOf(uint32_t particle) const { return curves_.data() + size_t{particle} * curveCount_; }
     void add(uint32_t lifetime);
     void remove(uint32_t particle);  // the last one takes its number
     void removeAll();
@@ -68,10 +70,11 @@ public:
     bool constantsPending[2] = {true, true};
 
 private:
-    const uint32_t valueCount_;
+    const uint32_t valueCount_, curveCount_;
     const bool localSpace_;
     std::vector<ParticleRecord> particles_;
-    std::vector<float> values_;  // of all particles
+    std::vector<float> values_;  // of all particles, as the curves
+    std::vector<RunningCurve> curves_;
     CMatrix emitterToWorld_, worldToEmitter_;
     std::optional<CBounds3D> bounds_;  // of the positions
     bool boundsPending_ = true;

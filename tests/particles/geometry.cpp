@@ -227,6 +227,20 @@ TEST_F(ParticleGeometry, StandsInTheSceneWhileItHasParticles) {
     EXPECT_TRUE(isReleased);
 }
 
+TEST_F(ParticleGeometry, StartsWithWhatHasFlownAsInShortFrames) {
+    Still drops;
+    drops.setSpeed("0 10 0");
+    drops.getParticleParameter(1)->addAction(0, "quad 0 -1000 velY");  // 10 m/s less in each second
+    TestEmitter& emitter = addEmitter(drops, false);
+    emitter.startup = 2'000;
+    CGeometryParticles& geometry = show();
+    geometry.advanceByDescriptionTime();
+    kit.render();
+    ASSERT_EQ(kit.scene->entities().size(), 1u);
+    const CObb3D& box = kit.scene->entities()[0]->box();
+    EXPECT_NEAR(box.center.y + box.extents.y, 5.5f, 0.2f);  // one is at the top of its way, half a metre wide
+}
+
 TEST_F(ParticleGeometry, AdvancesWhatIsActive) {
     addEmitter(Still());
     addEmitter(Still());

@@ -279,10 +279,8 @@ TEST(ParticleActions, VectorsHaveACurveForEachOfTheirFloats) {
     tint->addAction(600'000, "stop");
     RunningEmitter run(emitter);
     run.advance(200'000);
-    EXPECT_EQ(run.particle().curves.size(), 3u);
     for (uint32_t i = 0; i < 3; ++i) EXPECT_NEAR(run.parameter(3 + i), 0.2f * static_cast<float>(i + 1), 1e-5f);
     run.advance(600'000);
-    EXPECT_TRUE(run.particle().curves.empty());
     EXPECT_NEAR(run.parameter(5), 3, 1e-4f);
 }
 
