@@ -2,7 +2,7 @@
 
 #include "lighting/gridfile.h"
 #include "particles/particlesimulation.h"
-#include "scene/scenekit.h"
+#include "scene/framekit.h"
 
 using namespace renderer;
 
@@ -69,11 +69,14 @@ private:
     std::u16string name_;
 };
 
-// Its particles are red squares, 2 wide.
+// Its particles are red squares, 2 wide. In the R-buffer they bend what is behind them as much as they can.
 struct DrawnEmitter final : TestEmitter {
-    DrawnEmitter(Core& core, const CPSBEmmiterSimple& description)
+    using Kind = CPSysEmmiterRenderer::Kind;
+
+    DrawnEmitter(Core& core, const CPSBEmmiterSimple& description, Kind kind = Kind::sorted)
         : TestEmitter(description, false),
           core(core),
+          kind(kind),
           shader(core, R"(#param Corner@2:TEXCOORD0
 #aux half2 Place: TEXCOORD0
 VS_OUTPUT main(const VS_INPUT inp) {
@@ -89,11 +92,17 @@ half4 calcColor(const PS_INPUT inp) { return half4(1, 0, 0, 1); }
           data(shader, *simulation, description.textures) {}
 
     std::unique_ptr<CPSysEmmiterRenderer> createRenderer(CParticlesStateBase& state) const override {
-        return std::make_unique<CPSysEmmiterRenderer>(core, data, state, std::span<const TextureSourcePtr>(),
-                                                      CPSysEmmiterRenderer::Kind::sorted);
+        return kind == Kind::rBuffer ? nullptr : makeRenderer(state);
+    }
+    std::unique_ptr<CPSysEmmiterRenderer> createRBufferRenderer(CParticlesStateBase& state) const override {
+        return kind == Kind::rBuffer ? makeRenderer(state) : nullptr;
+    }
+    std::unique_ptr<CPSysEmmiterRenderer> makeRenderer(CParticlesStateBase& state) const {
+        return std::make_unique<CPSysEmmiterRenderer>(core, data, state, std::span<const TextureSourcePtr>(), kind);
     }
 
     Core& core;
+    const Kind kind;
     CPSysShader shader;
     ShaderData data;
 };
@@ -114,6 +123,8 @@ CMatrix at(const CVector3& place) {
     matrix.rows[3] = place;
     return matrix;
 }
+
+constexpr D3DCOLOR red = 0xFFFF0000, blue = 0xFF0000FF, black = 0xFF000000;
 
 class ParticleGeometry : public testing::Test {
 protected:
@@ -153,7 +164,7 @@ protected:
     }
 
     bool isReleased = false;
-    SceneKit kit;
+    FrameKit kit;
     std::vector<std::unique_ptr<CPSysEmmiterData>> emitters;
 };
 
@@ -287,7 +298,6 @@ TEST_F(ParticleGeometry, IsDrawnWhereItIsSeen) {
     CGeometryParticles& geometry = show();
     geometry.setWorldMatrix(at({0, 0, 5}));
     const auto middle = [&] { return colorAt(kit.render(), 32, 24); };
-    constexpr D3DCOLOR red = 0xFFFF0000, black = 0xFF000000;
     EXPECT_EQ(middle(), black);
     geometry.advance(0);
     EXPECT_EQ(middle(), red);
@@ -299,4 +309,51 @@ TEST_F(ParticleGeometry, IsDrawnWhereItIsSeen) {
     geometry.setVisible(true);
     geometry.setWorldMatrix(at({0, 0, -5}));
     EXPECT_EQ(middle(), black);
+}
+
+TEST_F(ParticleGeometry, BendsThePictureBehindIt) {
+    emitters.push_back(std::make_unique<DrawnEmitter>(kit.core, Still(), CPSysEmmiterRenderer::Kind::rBuffer));
+    CGeometryParticles& geometry = show();
+    geometry.setWorldMatrix(at({0, 0, 5}));
+    geometry.advance(0);
+    kit.add({{{{10, 0, 10}, {10, 20, 1}}, {0, 0, 1}}});  // from the middle to the right
+    EXPECT_EQ(colorAt(kit.render(), 30, 24), black) << "not without a pattern";
+    kit.scene->setRBufferTexture(kit.addTexture(kit.flatImage(0xFFFF8080)));  // to the right
+    EXPECT_EQ(colorAt(kit.render(), 30, 24), red | blue) << "its own colour shines on top";
+    EXPECT_EQ(colorAt(kit.render(), 30, 2), black);
+    geometry.setWorldMatrix(at({0, 0, 15}));  // behind the box, at its left half
+    EXPECT_EQ(colorAt(kit.render(), 34, 24), blue);
+}
+
+TEST_F(ParticleGeometry, IsSeenInMirrorsThatWantIt) {
+    struct Viewer : ISceneRenderUser {
+        bool isVisible() override { return true; }
+        CObb3D getWorldBox() override { return {{0, 0, 10}, {50, 50, 1}}; }
+    } viewer;
+    emitters.push_back(std::make_unique<DrawnEmitter>(kit.core, Still()));
+    CGeometryParticles& geometry = show();
+    geometry.setWorldMatrix(at({-2, 0, 4}));
+    geometry.advance(0);
+    constexpr uint32_t picture = 1;
+    const ReleasePtr<ISceneRender> mirror(kit.scenes.createSceneRender(7));
+    mirror->setFullPrecision(true);
+    mirror->setPlane({0, 0, -1, 6});  // 6 before the eye, and turned to it
+    kit.scene->addSceneRender(mirror.get());
+    const ReleasePtr<ISceneRenderInst> shown(kit.createView().getSceneRenderInst(7, picture, viewer));
+    const auto countRed = [](const Picture& seen) {
+        int count = 0;
+        for (uint32_t y = 0; y < seen.height; ++y)
+            for (uint32_t x = 0; x < seen.width; ++x) count += colorAt(seen, x, y) == red;
+        return count;
+    };
+    kit.render();
+    EXPECT_EQ(countRed(takePicture(shown->getTexture(picture))), 0);
+    geometry.setVisibleInPlanarViews(true);
+    kit.render();
+    const int inMirror = countRed(takePicture(shown->getTexture(picture)));
+    // It is as large as the particle itself would be behind the mirror, and faces who looks.
+    geometry.setWorldMatrix(at({-2, 0, 8}));
+    const int behind = countRed(kit.render());
+    EXPECT_GT(behind, 30);
+    EXPECT_NEAR(inMirror, behind, 8);
 }

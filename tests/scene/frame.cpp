@@ -120,6 +120,7 @@ TEST(Frame, BendsThePicture) {
     EXPECT_EQ(colorAt(picture, 30, 12), 0xFFFF3300);
     EXPECT_EQ(colorAt(picture, 27, 36), black);
     EXPECT_EQ(colorAt(picture, 30, 36), red);
+    EXPECT_EQ(colorAt(picture, 62, 36), red) << "not the other side of the picture";
 }
 
 TEST(Frame, EndsWithTheComposerOfTheHost) {
