@@ -1,6 +1,5 @@
 #include "benchhost.h"
 #include "figure.h"
-#include "foundation/random.h"
 #include "tests/effects/smalltarget.h"
 #include "tests/particles/drawnemitter.h"
 
@@ -94,7 +93,7 @@ private:
     ComPtr<IDirect3DIndexBuffer9> indices_;
 };
 
-// A device that draws particles into a small picture, one frame at a time.
+// Draws particles into a small picture, one frame at a time.
 struct Stage {
     Stage() { target = setSmallTarget(device); }
 
@@ -112,6 +111,12 @@ struct Stage {
     IDirect3DDevice9& device = *core.device();
     ComPtr<IDirect3DSurface9> target;
 };
+
+// As after each step of the simulation.
+void drawMoved(DrawnEmitter& emitter) {
+    emitter.emitter.state->setMoved();
+    emitter.draw();
+}
 
 }  // namespace
 
@@ -132,17 +137,25 @@ FIGURE("particles.update", 4) {
         51);
 }
 
+// Only what the module does itself: the device draws nothing.
+FIGURE("particles.fill", 1.8) {
+    host::Host host(SAMPLE_DATA, USER_FOLDER, "<renderer><NullDev/></renderer>");
+    const auto renderer = host.createRenderer(factory(), {.width = 64, .height = 64});
+    if (!renderer) throw std::runtime_error(host.sink.lastText());
+    Core& core = static_cast<CRenderer&>(*renderer).core();
+    DrawnEmitter emitter(core, Sparks(), CPSysEmmiterRenderer::Kind::plain);
+    emitter.emitter.advance(untilFull);
+    PlainDrawing plain(*core.device(), emitter);
+    return bench::ratio([&] { drawMoved(emitter); }, [&] { plain.draw(); }, 101);
+}
+
 FIGURE("particles.draw", 1.5) {
     Stage stage;
     DrawnEmitter emitter(stage.core, Sparks(), CPSysEmmiterRenderer::Kind::plain);
     emitter.emitter.advance(untilFull);
     PlainDrawing plain(stage.device, emitter);
-    return bench::ratio(
-        [&] {
-            emitter.emitter.state->setMoved();
-            stage.frame([&] { emitter.draw(); });
-        },
-        [&] { stage.frame([&] { plain.draw(); }); }, 51);
+    return bench::ratio([&] { stage.frame([&] { drawMoved(emitter); }); }, [&] { stage.frame([&] { plain.draw(); }); },
+                        51);
 }
 
 FIGURE("particles.sorted", 2) {
@@ -150,9 +163,6 @@ FIGURE("particles.sorted", 2) {
     DrawnEmitter sorted(stage.core, Sparks(), CPSysEmmiterRenderer::Kind::sorted);
     DrawnEmitter unsorted(stage.core, Sparks(), CPSysEmmiterRenderer::Kind::plain);
     for (DrawnEmitter* const emitter : {&sorted, &unsorted}) emitter->emitter.advance(untilFull);
-    const auto drawMoved = [&](DrawnEmitter& emitter) {
-        emitter.emitter.state->setMoved();
-        stage.frame([&] { emitter.draw(); });
-    };
-    return bench::ratio([&] { drawMoved(sorted); }, [&] { drawMoved(unsorted); }, 51);
+    return bench::ratio([&] { stage.frame([&] { drawMoved(sorted); }); },
+                        [&] { stage.frame([&] { drawMoved(unsorted); }); }, 51);
 }

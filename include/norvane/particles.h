@@ -301,8 +301,8 @@ struct IGeometryParticles : IGeometry {
     virtual uint32_t getEmitterCount() = 0;
     virtual IGeomParticlesEmmiter* getEmitter(uint32_t index) = 0;
     virtual IParticleCollider* getCollider() = 0;
-    virtual void setCollider(
-        IParticleCollider* collider) = 0;  // the host's, which outlives the geometry; null for none
+    // The host's, which outlives the geometry. Null for none.
+    virtual void setCollider(IParticleCollider* collider) = 0;
 };
 
 }  // namespace renderer

@@ -24,7 +24,8 @@ private:
     void addTriangles(uint32_t count, const uint16_t* indices, const CVector3* centers) override;
     void addQuads(uint32_t count, const uint16_t* indices, const CVector3* centers) override;
 
-    void addFace(const Face& face, const CVector3& center);
+    template <typename FaceAt>
+    void addFaces(uint32_t count, const CVector3* centers, const FaceAt& faceAt);
 
     CVector3 eye_;
     std::vector<Face> faces_;

@@ -1,6 +1,5 @@
 #include "particles/particlestate.h"
 
-#include "foundation/math.h"
 #include "geomath/boxes.h"
 
 namespace renderer {
@@ -45,11 +44,6 @@ void CParticlesStateBase::setPlace(const CMatrix& emitterToWorld) {
     emitterToWorld_ = emitterToWorld;
     worldToEmitter_ = invertAffineMatrix(emitterToWorld);
     setMoved();
-}
-
-CVector3 CParticlesStateBase::worldPosition(uint32_t particle) const {
-    const CVector3& position = particles_[particle].position;
-    return localSpace_ ? transformPoint(position, emitterToWorld_) : position;
 }
 
 std::optional<CAabb3D> CParticlesStateBase::getBounds(float margin) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/math.h"
 #include "particles/particlepaths.h"
 #include "particles/particleprogram.h"
 #include "textures/texturebase.h"
@@ -54,7 +55,10 @@ public:
     const CMatrix& emitterToWorld() const { return emitterToWorld_; }
     const CMatrix& worldToEmitter() const { return worldToEmitter_; }
     void setPlace(const CMatrix& emitterToWorld);
-    CVector3 worldPosition(uint32_t particle) const;
+    CVector3 worldPosition(uint32_t particle) const {
+        const CVector3& position = particles_[particle].position;
+        return localSpace_ ? transformPoint(position, emitterToWorld_) : position;
+    }
 
     // In the world, with some room on all sides; none without particles.
     std::optional<CAabb3D> getBounds(float margin);

@@ -8,6 +8,9 @@ namespace {
 
 using Function = CPSysShader::Function;
 
+template <size_t size>
+using Floats = std::array<float, size>;
+
 constexpr float corners[][2] = {{-1, -1}, {-1, 1}, {1, 1}, {1, -1}};
 
 std::string quoted(const std::string& name) {
@@ -106,47 +109,59 @@ bool ShaderData::bindViewConstant(const CPSysShader::Constant& constant) {
 }
 
 void ShaderData::writeVertices(const CParticlesStateBase& state, float* vertices) const {
-    const size_t stride = shader_.vertexSize() / sizeof(float);
-    float* vertex = vertices;
-    for (uint32_t i = 0; i < state.count(); ++i) {
-        const CVector3 position = state.worldPosition(i);
-        for (uint32_t corner = 0; corner < verticesPerParticle; ++corner, vertex += stride) {
-            vertex[0] = position.x;
-            vertex[1] = position.y;
-            vertex[2] = position.z;
-        }
+    constexpr uint32_t blockSize = 64;  // particles whose vertices stay in the processor's nearest cache
+    const size_t particleSize = verticesPerParticle * shader_.vertexSize() / sizeof(float);
+    for (uint32_t first = 0; first < state.count(); first += blockSize) {
+        const Range particles = {first, std::min(first + blockSize, state.count())};
+        float* const block = vertices + first * particleSize;
+        writeEach(particles, block, [&](uint32_t i) { return std::bit_cast<Floats<3>>(state.worldPosition(i)); });
+        for (const Binding& binding : inputs_) writeInput(binding, state, particles, block + binding.target);
     }
-    for (const Binding& binding : inputs_) writeInput(binding, state, vertices + binding.target);
 }
 
-// One value of all particles. All corners have the same, but that which tells them apart.
-void ShaderData::writeInput(const Binding& binding, const CParticlesStateBase& state, float* target) const {
+// All corners of a particle have the same value.
+template <typename ValueOf>
+void ShaderData::writeEach(Range particles, float* target, const ValueOf& valueOf) const {
     const size_t stride = shader_.vertexSize() / sizeof(float);
-    const auto writeEach = [&](auto valueOf) {
-        for (uint32_t i = 0; i < state.count(); ++i) {
-            const auto value = valueOf(i);
-            for (uint32_t corner = 0; corner < verticesPerParticle; ++corner, target += stride)
-                std::ranges::copy(value, target);
-        }
-    };
+    for (uint32_t i = particles.first; i < particles.end; ++i) {
+        const auto value = valueOf(i);
+        for (uint32_t corner = 0; corner < verticesPerParticle; ++corner)
+            std::ranges::copy(value, target + corner * stride);
+        target += verticesPerParticle * stride;
+    }
+}
+
+// One value of some particles.
+void ShaderData::writeInput(const Binding& binding, const CParticlesStateBase& state, Range particles,
+                            float* target) const {
     const auto valueAt = [&](uint32_t particle) { return state.valuesOf(particle) + binding.index; };
+    const auto copy = [&]<size_t size>(Floats<size>) {
+        writeEach(particles, target, [&](uint32_t i) {
+            Floats<size> value;
+            std::copy_n(valueAt(i), size, value.begin());
+            return value;
+        });
+    };
     if (binding.source == Source::corner) {
-        for (uint32_t i = 0; i < state.count(); ++i) {
-            for (const auto& corner : corners) {
-                std::ranges::copy(corner, target);
-                target += stride;
-            }
+        const size_t stride = shader_.vertexSize() / sizeof(float);
+        for (uint32_t i = particles.first; i < particles.end; ++i) {
+            for (size_t corner = 0; corner < verticesPerParticle; ++corner)
+                std::ranges::copy(corners[corner], target + corner * stride);
+            target += verticesPerParticle * stride;
         }
     } else if (binding.source == Source::heading) {
-        writeEach([&](uint32_t i) { return std::bit_cast<std::array<float, 3>>(simulation_.heading(state, i)); });
+        writeEach(particles, target,
+                  [&](uint32_t i) { return std::bit_cast<Floats<3>>(simulation_.heading(state, i)); });
     } else if (binding.function == Function::sine) {
-        writeEach([&](uint32_t i) { return std::array{sinCosFromTable(*valueAt(i)).sin}; });
+        writeEach(particles, target, [&](uint32_t i) { return Floats<1>{sinCosFromTable(*valueAt(i)).sin}; });
     } else if (binding.function == Function::cosine) {
-        writeEach([&](uint32_t i) { return std::array{sinCosFromTable(*valueAt(i)).cos}; });
-    } else if (binding.size == 1) {
-        writeEach([&](uint32_t i) { return std::array{*valueAt(i)}; });
+        writeEach(particles, target, [&](uint32_t i) { return Floats<1>{sinCosFromTable(*valueAt(i)).cos}; });
     } else {
-        writeEach([&](uint32_t i) { return std::span(valueAt(i), binding.size); });
+        switch (binding.size) {
+            case 1: copy(Floats<1>()); break;
+            case 2: copy(Floats<2>()); break;
+            default: copy(Floats<3>()); break;
+        }
     }
 }
 

@@ -42,10 +42,16 @@ private:
         uint32_t index;
     };
 
+    struct Range {
+        uint32_t first, end;
+    };
+
     Binding bindInput(const CPSysShader::Input& input) const;
     Binding bindConstant(const CPSysShader::Constant& constant) const;
     bool bindViewConstant(const CPSysShader::Constant& constant);
-    void writeInput(const Binding& binding, const CParticlesStateBase& state, float* vertices) const;
+    template <typename ValueOf>
+    void writeEach(Range particles, float* target, const ValueOf& valueOf) const;
+    void writeInput(const Binding& binding, const CParticlesStateBase& state, Range particles, float* target) const;
 
     const CPSysShader& shader_;
     const ParticleSimulation& simulation_;
