@@ -24,6 +24,10 @@ uint32_t Journal::sourceOf(const std::string& name) const {
 
 void Journal::note(const std::string& name, uint32_t source) {
     sources_[name] = source;
+    write();
+}
+
+void Journal::write() const {
     std::string text;
     for (const auto& [known, hash] : sources_) text += toHex(hash) + ' ' + known + '\n';
     memoryToFile(file_.u16string(), text);

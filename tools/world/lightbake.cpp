@@ -9,6 +9,7 @@
 #include "host/xmlwriter.h"
 #include "norvane/detailedobjects.h"
 #include "norvane/geometry.h"
+#include "norvane/occluder.h"
 #include "norvane/textures.h"
 #include "skylight.h"
 
@@ -132,6 +133,7 @@ private:
     std::string describeSurroundings(const Piece& piece) const;
     void shootPhotons();
     void bakeGrid(IProgressCallback& progress);
+    void removeOldLight();
     std::string read(const std::string& file) const;
     void write(const std::string& file, std::string_view bytes) const {
         memoryToFile((data_ / "level" / file).u16string(), bytes);
@@ -205,14 +207,14 @@ void LightBake::addLights(const host::Element& description) {
 // What stands in the place
 
 std::string LightBake::read(const std::string& file) const {
-    const File stream = openFile((data_ / "level" / file).u16string(), "rb");
-    if (!stream) throw std::runtime_error("there is no file level/" + file);
+    const File stream = openFile((data_ / file).u16string(), "rb");
+    if (!stream) throw std::runtime_error("there is no file " + file);
     return fileToMemory(stream.get());
 }
 
 void LightBake::addScenery(const host::Element& description) {
     const auto file = description.get<std::string>("file");
-    const std::string bytes = read(file);
+    const std::string bytes = read("level/" + file);
     CMemoryReadStream stream(bytes);
     IGeneric* importData = nullptr;
     IGeometryScenery* const scenery =
@@ -238,14 +240,14 @@ void LightBake::addThing(const host::Element& description) {
     thing->setWorldMatrix(description.get<CMatrix>("place"));
     for (uint32_t i = 0; i < thing->getMaterials()->getCount(); ++i)
         thing->getMaterialPV(i)->setPerVertex(true, importData);
-    addSolid(*thing, importData, description.get<std::string>("file"), toHex(journal_.sourceOf("prefab/" + prefab)),
+    addSolid(*thing, importData, description.get<std::string>("file"), toHex(Journal::hash(read("prefab/" + prefab))),
              {});
 }
 
 // Plants are lit as the ground is under them, and throw no shadow.
 void LightBake::addMeadow(const host::Element& description) {
     const auto file = description.get<std::string>("file");
-    const std::string bytes = read(file);
+    const std::string bytes = read("level/" + file);
     CMemoryReadStream stream(bytes);
     IGeneric* importData = nullptr;
     IGeometryDetailedObjectAnim* const meadow =
@@ -305,6 +307,9 @@ void LightBake::addSolid(Geometry& geometry, IGeneric* importData, const std::st
     ILightmapObject* const object =
         scene_->addObject(mesh->getVertexCount(), mesh->getVertices(), mesh->getFaceCount(), mesh->getFaces(), place,
                           new NarrowSurface(geometry.createSampler(importData)));
+    // What the open land throws back is lost in the sky, and would take most of the photons.
+    if constexpr (std::is_same_v<Geometry, IGeometryScenery>)
+        object->setNoPhotonFlag(!queryInterface<IOccluderList>(&geometry));
     addPiece(geometry, importData, file, source + toText(place), bounds,
              [=, this, &geometry](IProgressCallback& progress) {
                  const AtlasParams atlas = {.density = densities.empty() ? nullptr : densities.data()};
@@ -390,10 +395,22 @@ void LightBake::run() {
     };
     std::string all = lights_;
     for (Piece& piece : pieces_) {
-        bake("light of " + piece.file, describeSurroundings(piece), piece.bake);
+        bake(std::string(lightOf) + piece.file, describeSurroundings(piece), piece.bake);
         all += piece.source;
     }
     bake("light for what moves", all, [&](IProgressCallback& progress) { bakeGrid(progress); });
+    removeOldLight();
+}
+
+// That of things which no longer stand there.
+void LightBake::removeOldLight() {
+    journal_.forget([&](const std::string& name) {
+        if (!name.starts_with(lightOf)) return false;
+        const std::string file = name.substr(lightOf.size());
+        const bool isGone = std::ranges::find(pieces_, file, &Piece::file) == pieces_.end();
+        if (isGone) std::filesystem::remove(data_ / "level" / file);
+        return isGone;
+    });
 }
 
 }  // namespace

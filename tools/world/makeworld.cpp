@@ -236,7 +236,11 @@ void Workshop::install() {
         std::filesystem::copy_options::recursive | std::filesystem::copy_options::overwrite_existing;
     for (const char* const folder : {"prefab", "level"})
         std::filesystem::copy(work_ / folder, data_.folder() / folder, replacing);
-    for (const auto& [name, hash] : made_) journal_.note(name, hash);
+    for (const auto& [name, hash] : made_) {
+        journal_.note(name, hash);
+        const std::string lost = std::string(lightOf) + std::filesystem::path(name).filename().string();
+        journal_.forget([&](const std::string& known) { return known == lost; });
+    }
 }
 
 void makeWorld(const std::filesystem::path& data, const LightQuality& quality) {
