@@ -65,6 +65,39 @@ TEST(Tools, GrowPlantsFromTheirDescriptions) {
     EXPECT_TRUE(std::filesystem::exists(data / "tex/plant_straw.tex"));
 }
 
+// A yard with a post, and another one far away.
+TEST(Tools, BakeOnlyTheLightThatHasChanged) {
+    const std::filesystem::path sample = sampleDataFolder;
+    const auto data = std::filesystem::path(testOutputFolder) / "scratch" / (testName() + ".data");
+    std::filesystem::remove_all(data);
+    std::filesystem::create_directories(data / "world/models");
+    for (const char* folder : {"effect", "tex"})
+        std::filesystem::copy(sample / folder, data / folder, std::filesystem::copy_options::recursive);
+    const auto write = [&](const char* file, const std::string& text) { std::ofstream(data / "world" / file) << text; };
+    write("materials.xml", "<Materials><Material name='stone' effect='ASHLAR' size='4' texels='1'/></Materials>");
+    write("light.xml",
+          "<Light><Sky texture='dusk' light='1'/><Sun direction='1, -1, 0' color='1, 1, 1'/>"
+          "<Grid from='-4, 0, -4' to='4, 4, 4' cell='4'/></Light>");
+    write("walk.xml",
+          "<Walk><Flight><Point at='0, 2, 0'/></Flight>"
+          "<Floor from='-5, -1, -5' to='5, 3, 5' start='2, 0, 2'/></Walk>");
+    write("models/yard.xml", "<Model><Box material='stone' from='-5, -1, -5' to='5, 0, 5'/></Model>");
+    write("models/post.xml", "<Model><Box material='stone' from='-0.1, 0, -0.1' to='0.1, 2, 0.1'/></Model>");
+    const auto make = [&](const char* place) {
+        write("things.xml", "<Things><Scenery model='yard'/><Thing model='post' at='" + std::string(place) +
+                                "'/><Thing model='post' at='100, 0, 0'/></Things>");
+        const auto [exitCode, text] = run("makeworld", {data.string(), "--quick"});
+        EXPECT_EQ(exitCode, 0) << text;
+        std::string baked;
+        for (const char* name : {"yard", "post-1", "post-2"})
+            if (text.find(std::string("light of ") + name) != std::string::npos) baked.append(name).append(" ");
+        return baked;
+    };
+    EXPECT_EQ(make("0, 0, 0"), "yard post-1 post-2 ");
+    EXPECT_EQ(make("0, 0, 0"), "");
+    EXPECT_EQ(make("1, 0, 0"), "yard post-1 ");
+}
+
 // People look up the numbers of nodes there.
 TEST(Tools, DescribeAllNodesInTheManual) {
     const std::filesystem::path page = scratchFolder() / "effects.md";
