@@ -20,6 +20,7 @@ struct Settings {
     std::vector<D3DDISPLAYMODE> modes;
     std::string vertexProfile, pixelProfile;
     bool cardAssumed = false;
+    bool recordingStopped = false;
     std::vector<D3DFORMAT> refusedFormats;
     DWORD hiddenCaps2 = 0, hiddenMiscellaneous = 0, hiddenStencil = 0;
 };
@@ -51,6 +52,10 @@ const std::vector<D3DDISPLAYMODE>& displayModes() {
 
 bool isCardAssumed() {
     return settings.cardAssumed;
+}
+
+bool isRecordingStopped() {
+    return settings.recordingStopped;
 }
 
 bool isRefused(D3DFORMAT format) {
@@ -131,6 +136,10 @@ D3DGAMMARAMP gammaRamp(IDirect3DDevice9* device) {
 
 std::vector<std::string> takeCalls(IDirect3DDevice9* device) {
     return ours(device).takeRecord();
+}
+
+void stopRecording(bool stopped) {
+    settings.recordingStopped = stopped;
 }
 
 unsigned takeOpenGLCalls(IDirect3DDevice9* device) {

@@ -12,6 +12,7 @@ bool failsCreation(devicehooks::Kind kind);
 bool isDirect3DHidden();
 const std::vector<D3DDISPLAYMODE>& displayModes();  // empty: the real ones
 bool isCardAssumed();
+bool isRecordingStopped();
 bool isRefused(D3DFORMAT format);
 void hideFrom(D3DCAPS9& caps);
 // Empty where the real one counts.

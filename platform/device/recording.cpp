@@ -1,5 +1,6 @@
 #include "device/recording.h"
 
+#include "device/hooks.h"
 #include "device/query.h"
 #include "device/shader.h"
 #include "image/image.h"
@@ -91,6 +92,11 @@ void add(std::string& line, std::span<const T> values) {
     for (const T& value : values) add(line, value);
 }
 
+void add(std::string& line, D3DRENDERSTATETYPE state) {
+    const RenderStateInfo* info = findRenderState(state);
+    info ? add(line, info->name) : add(line, DWORD{state});
+}
+
 // Objects as what they are here.
 // clang-format off
 const Lifetime* object(IDirect3DSurface9* surface) { return static_cast<Surface*>(surface); }
@@ -114,6 +120,7 @@ const Lifetime* created(HRESULT result, Interface** out) {
 
 template <typename... Arguments>
 void RecordingDevice::note(const char* call, const Arguments&... arguments) {
+    if (hooks::isRecordingStopped()) return;
     if (calls_.size() == longestRecord) calls_.erase(calls_.begin(), calls_.begin() + longestRecord / 2);
     std::string& line = calls_.emplace_back(call);
     (add(line, arguments), ...);
@@ -131,7 +138,7 @@ void RecordingDevice::noteLock(const char* call, const Lifetime& object, DWORD f
 }
 
 void RecordingDevice::noteApply(const StateBlock& block) {
-    note("Apply", block.text());
+    if (!hooks::isRecordingStopped()) note("Apply", block.text());
 }
 
 HRESULT RecordingDevice::Reset(D3DPRESENT_PARAMETERS* parameters) {
@@ -298,8 +305,7 @@ HRESULT RecordingDevice::Clear(DWORD count, const D3DRECT* rects, DWORD flags, D
 }
 
 HRESULT RecordingDevice::SetRenderState(D3DRENDERSTATETYPE state, DWORD value) {
-    const RenderStateInfo* info = findRenderState(state);
-    note("SetRenderState", info ? info->name : std::to_string(state), value);
+    note("SetRenderState", state, value);
     return Device::SetRenderState(state, value);
 }
 

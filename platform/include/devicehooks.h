@@ -51,6 +51,9 @@ D3DGAMMARAMP gammaRamp(IDirect3DDevice9* device);
 // draws.
 std::vector<std::string> takeCalls(IDirect3DDevice9* device);
 
+// Recording devices write down nothing while this is set: a frame then takes the time of whoever draws it.
+void stopRecording(bool stopped);
+
 // How often the drawing device asked OpenGL for something since the last call. Setting state that is already set asks
 // for nothing.
 unsigned takeOpenGLCalls(IDirect3DDevice9* device);

@@ -353,6 +353,14 @@ TEST_F(DeviceRules, EachCallIsWrittenDown) {
                                                "LockVertexBuffer " + number + " 8192",
                                                "SetVertexShaderConstantF 4 0.5 -1 0 1", "SetRenderState ZENABLE 0",
                                                "SetFVF 2", "SetTexture 0 null", "DrawPrimitive 4 0 2"}));
+
+    const HookGuard guard;
+    devicehooks::stopRecording(true);
+    device->SetFVF(D3DFVF_XYZ);
+    EXPECT_TRUE(devicehooks::takeCalls(device.get()).empty());
+    devicehooks::stopRecording(false);
+    device->SetFVF(D3DFVF_XYZ);
+    EXPECT_EQ(devicehooks::takeCalls(device.get()).size(), 1u);
 }
 
 TEST(Adapter, AnswersByTheTableOfFormats) {
