@@ -57,7 +57,7 @@ private:
 };
 
 World::World(const Display& display)
-    : HostedScene(display),
+    : HostedScene(display, "<renderer><HDR/></renderer>"),
       // A picture shows the view itself.
       flightBegin_((display.window ? 0 : pictureMoment) - flight_.whenAt(display.view)) {
     if (!view_) throw std::runtime_error("The scene has no view");
@@ -107,6 +107,7 @@ void World::moveCamera(double seconds) {
     const Flight::Moment moment =
         isWalking_ ? Flight::Moment{walker_.eye(), walker_.look()} : flight_.find(seconds - flightBegin_);
     camera_.lookAt(moment.at, moment.look);
+    place_.lookFrom(moment.at);
     CQuat rotation;
     CVector3 translation;
     camera_.getOrientation(&rotation, &translation);

@@ -7,7 +7,10 @@
 #include "norvane/geometry.h"
 #include "norvane/textures.h"
 
+#include <algorithm>
 #include <array>
+#include <cmath>
+#include <numbers>
 #include <stdexcept>
 
 using namespace renderer;
@@ -132,6 +135,7 @@ void Place::addMirror(const Element& element) {
     mirrors_.push_back(owned(renderer_.createSceneRender(element.get<uint32_t>("number"))));
     const auto normal = normalizeVector3(element.get<CVector3>("normal"));
     mirrors_.back()->setPlane({normal.x, normal.y, normal.z, -dot(normal, element.get<CVector3>("at"))});
+    mirrors_.back()->setKind(static_cast<ISceneRender::Kind>(element.get("halvings", 0u)));
     scene_->addSceneRender(mirrors_.back().get());
 }
 
@@ -140,8 +144,9 @@ void Place::addParticles(const Element& element) {
     ErrorSink sink;
     IGeometryParticles* const particles = renderer_.createGeometryParticlesEx(utf8ToWide(name).c_str(), 0, &sink);
     if (!particles) throw std::runtime_error(name + ": " + sink.lastText());
-    const float size = element.get("size", 1.0f);
-    particles->setWorldMatrix({{{size, 0, 0}, {0, size, 0}, {0, 0, size}, element.get<CVector3>("at")}});
+    const float turn = element.get("turn", 0.0f) * std::numbers::pi_v<float> / 180;
+    const float sine = std::sin(turn), cosine = std::cos(turn);
+    particles->setWorldMatrix({{{cosine, 0, -sine}, {0, 1, 0}, {sine, 0, cosine}, element.get<CVector3>("at")}});
     particles->advanceByDescriptionTime();
     scene_->addGeometry(particles);
     particles_.push_back(particles);
@@ -167,7 +172,21 @@ void Place::setFlare(const Element& element) {
                                         .position = corona.get<float>("position"),
                                         .scale = corona.get<float>("scale"),
                                         .intensity = corona.get<float>("intensity")});
+    flareAreas_ = element.getList<CVector2>("seen");
+    if (flareAreas_.size() % 2 != 0) throw std::runtime_error("<Flare>: an area has two corners");
     scene_->addLensFlare(flare_.get());
+}
+
+void Place::lookFrom(const CVector3& eye) {
+    if (!flare_) return;
+    constexpr float border = 0.6f;  // metres, in which it fades
+    float intensity = 0;
+    for (size_t i = 0; i < flareAreas_.size(); i += 2) {
+        const CVector2 &from = flareAreas_[i], &to = flareAreas_[i + 1];
+        const float inside = std::min({eye.x - from.x, to.x - eye.x, eye.z - from.y, to.y - eye.z});
+        intensity = std::max(intensity, std::clamp(inside / border, 0.0f, 1.0f));
+    }
+    flare_->setIntensity(intensity);
 }
 
 void Place::setFog(const Element& element) {

@@ -30,6 +30,9 @@ public:
     // Lets some time pass: plants sway, and fires burn.
     void advance(double seconds);
 
+    // From where people look: walls hide the sun's flare.
+    void lookFrom(const CVector3& eye);
+
     // Those that move, by the names of their models: a character, and the first of all such things. Throw
     // std::runtime_error when there is none.
     Figure& figure(const std::string& model);
@@ -58,6 +61,7 @@ private:
     std::vector<renderer::IGeometryDetailedObjectAnim*> meadows_;
     std::vector<renderer::IGeometryParticles*> particles_;
     ReleasePtr<renderer::ILensFlare> flare_;
+    std::vector<CVector2> flareAreas_;  // where it is seen: two corners each
     std::vector<ReleasePtr<renderer::ISceneRender>> mirrors_;
 };
 

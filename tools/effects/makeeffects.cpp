@@ -257,9 +257,8 @@ void makeGrassland(Draft& draft, const Grassland& land) {
 void makeMeadow(Draft& draft) {
     makeGrassland(draft, {"hill", "sand", "24", "90", "1.15"});
 }
-// Blades stand up: low sun, which grazes the ground, meets them full on.
 void makeGround(Draft& draft) {
-    makeGrassland(draft, {"ground", "gravel", "110", "160", "2"});
+    makeGrassland(draft, {"ground", "gravel", "110", "160", "0.95"});
 }
 
 // A relief in another colour.
@@ -474,9 +473,14 @@ void makeBanner(Draft& draft) {
 
 // What is no surface
 
+void makeFogBank(Draft& draft, const char* density, const char* color) {
+    draft.add(outputFog, {}, {{"Multiplier", "1"}, {"Density", density, "Density"}, {"Color", color, "Colour"}});
+}
 void makeMist(Draft& draft) {
-    draft.add(outputFog, {},
-              {{"Multiplier", "1"}, {"Density", "0.25", "Density"}, {"Color", "0.6, 0.7, 0.8", "Colour"}});
+    makeFogBank(draft, "0.25", "0.6, 0.7, 0.8");
+}
+void makeEveningMist(Draft& draft) {
+    makeFogBank(draft, "0.045", "0.42, 0.34, 0.4");
 }
 
 void makeHotAir(Draft& draft) {
@@ -532,6 +536,7 @@ constexpr Sample samples[] = {
     {"Banner", u"The sign of a house, on lined cloth.", makeBanner},
     {"Tartan", u"Cloth with a lining of another colour.", makeTartan},
     {"Mist", u"Fills an object with light in the air.", makeMist},
+    {"Evening mist", u"Thin enough for a bank of twenty metres, over water or a meadow.", makeEveningMist},
     {"Hot air", u"Bends the picture behind an object.", makeHotAir},
 };
 

@@ -217,7 +217,7 @@ void makeFireflies(Draft& draft) {
     draft.addKnob(flies, "Color", "0.75 1 0.25", ParticleValueType::vector3);
 }
 
-void makeHeat(Draft& draft) {
+void addHotAir(Draft& draft, const CObb3D& source) {
     IPSBEmmiterSimple& air =
         draft.addWarm({.name = u"air",
                        .rBufferShader = u"particles/heat.psh",
@@ -227,8 +227,58 @@ void makeHeat(Draft& draft) {
                        .margin = 0.5f,
                        .startupTime = 2200},
                       {{"size", "linear 0.25 0.5 1"}, {"strength", "quad -2.4 2.4 0"}, {"seed", "set (rand 0 1)"}});
-    air.addOBBSource({{}, {0.4f, 0.02f, 0.2f}});
+    air.addOBBSource(source);
     draft.addWisps(air);
+}
+void makeHeat(Draft& draft) {
+    addHotAir(draft, {{}, {0.4f, 0.02f, 0.2f}});
+}
+
+// Lower than in the open, and as wide as its grate.
+void makeHearth(Draft& draft) {
+    IPSBEmmiterSimple& flames =
+        draft.addWarm({.name = u"flames",
+                       .shader = u"particles/flame.psh",
+                       .period = "20",
+                       .lifetime = "rand 450 850",
+                       .speed = "rcone (0 1 0) 0.15 (rand 0.4 0.9)",
+                       .margin = 0.3f,
+                       .startupTime = 900},
+                      {{"size", "quad -0.62 0.58 0.08"}, {"age", "linear 0 1 1"}, {"seed", "set (rand 0 1)"}});
+    flames.addOBBSource({{}, {0.3f, 0.02f, 0.09f}});
+    draft.addWisps(flames);
+    draft.addKnob(flames, "Brightness", "1");
+
+    IPSBEmmiterSimple& sparks = draft.add({.name = u"sparks",
+                                           .shader = u"particles/spark.psh",
+                                           .period = "rand 120 500",
+                                           .lifetime = "900",
+                                           .speed = "rcone (0 1 0) 0.35 (rand 0.8 1.6)",
+                                           .margin = 0.1f,
+                                           .startupTime = 900},
+                                          {{"glow", "linear (rand 0.7 1.6) 0 (rand 0.5 1)"}});
+    sparks.addOBBSource({{}, {0.3f, 0.05f, 0.1f}});
+    draft.addKnob(sparks, "Width", "0.004");
+    addHotAir(draft, {{0, 0.3f, 0}, {0.3f, 0.02f, 0.1f}});
+}
+
+// Smoke that a light wind from the south-west takes along.
+void makeChimney(Draft& draft) {
+    IPSBEmmiterSimple& smoke = draft.addWarm({.name = u"smoke",
+                                              .shader = u"particles/smoke.psh",
+                                              .period = "160",
+                                              .lifetime = "rand 9000 13000",
+                                              .speed = "rcone (0.35 0.8 0.3) 0.12 (rand 0.5 0.75)",
+                                              .margin = 2.5f,
+                                              .startupTime = 13000},
+                                             {{"size", "linear 0.16 (rand 1.3 2.1) 1"},
+                                              {"angle", "linear (rand 0 (pi*2)) (rand -1 7) 1"},
+                                              {"opacity", "linear 0.42 0 1"},
+                                              {"seed", "set (rand 0 1)"}});
+    smoke.addSphereSource({}, 0.1f);
+    smoke.setSorted(true);
+    draft.addWisps(smoke);
+    draft.addKnob(smoke, "Tint", "0.42 0.4 0.46", ParticleValueType::vector3);
 }
 
 struct Sample {
@@ -237,8 +287,8 @@ struct Sample {
 };
 
 constexpr Sample samples[] = {
-    {u"fire", makeFire},           {u"smoke", makeSmoke}, {u"fountain", makeFountain},
-    {u"fireflies", makeFireflies}, {u"heat", makeHeat},
+    {u"fire", makeFire}, {u"smoke", makeSmoke},   {u"fountain", makeFountain}, {u"fireflies", makeFireflies},
+    {u"heat", makeHeat}, {u"hearth", makeHearth}, {u"chimney", makeChimney},
 };
 
 void makeParticles(const std::filesystem::path& data) {
