@@ -57,6 +57,8 @@ void Place::addScenery(const Element& element) {
             ? static_cast<IGeometry*>(renderer_.loadGeometryLevel(stream, &element.node(), 0, &sink, nullptr))
             : renderer_.loadGeometryStatic(stream, &element.node(), 0, &sink, nullptr);
     if (!scenery) throw std::runtime_error(name + ": " + sink.lastText());
+    if (element.name() == "Static")  // mist ends at water and ground
+        static_cast<IGeometryStatic*>(scenery)->setReceivesFogVolumes(true);
     scene_->addGeometry(scenery);
 }
 
@@ -83,6 +85,7 @@ void Place::addThing(const Element& element) {
     if (!thing) throw std::runtime_error(prefab + ": " + sink.lastText());
     thing->setWorldMatrix(element.get<CMatrix>("place"));
     thing->setDynamicReceiver(moves);
+    thing->setReceivesFogVolumes(true);
     scene_->addGeometry(thing);
     things_.emplace(prefab, thing);
 }
