@@ -480,7 +480,7 @@ void makeMist(Draft& draft) {
     makeFogBank(draft, "0.25", "0.6, 0.7, 0.8");
 }
 void makeEveningMist(Draft& draft) {
-    makeFogBank(draft, "0.038", "0.42, 0.34, 0.4");
+    makeFogBank(draft, "0.016", "0.42, 0.34, 0.4");
 }
 
 void makeHotAir(Draft& draft) {
