@@ -27,7 +27,7 @@ void HostedScene::importPrefab(const std::string& name, std::string_view mesh, b
     CMemoryReadStream source(mesh);
     CMemoryWriteStream prefab;
     host::ErrorSink sink;
-    const bool imported = hasBones ? renderer_->importPrefabBAnim(&prefab, &source, nullptr, nullptr)
+    const bool imported = hasBones ? renderer_->importPrefabBAnim(&prefab, &source, nullptr, &sink)
                                    : renderer_->importPrefabRigid(&prefab, &source, nullptr, &sink);
     if (!imported) throw std::runtime_error("Can't import the prefab " + name + ": " + sink.lastText());
     const std::filesystem::path folder = USER_FOLDER "/prefab";

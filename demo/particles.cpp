@@ -6,7 +6,6 @@
 #include "host/camera.h"
 #include "host/collider.h"
 #include "host/text.h"
-#include "norvane/drawing2d.h"
 #include "norvane/lights.h"
 #include "norvane/particles.h"
 #include "norvane/scene.h"
@@ -19,7 +18,7 @@
 #include <stdexcept>
 #include <vector>
 
-// The sample particle systems in a yard at night, lit by the fire. The smoke comes from a censer that swings.
+// The sample particle systems in a yard at dusk, lit by the fire. The smoke comes from a censer that swings.
 
 namespace {
 
@@ -39,6 +38,10 @@ constexpr Sample samples[exhibitCount] = {{u"fireflies", {-3.9f, 0.1f, -1}},
                                           {u"fire", {0, 0.15f, -1.2f}},
                                           {u"fountain", {2.3f, 0.9f, 0.6f}},
                                           {u"heat", {3.9f, 0.65f, -1}}};
+
+// In the order of the faces.
+constexpr const WChar* skyTextures[] = {u"dusk_south", u"dusk_north", u"dusk_west",
+                                        u"dusk_east",  u"dusk_up",    u"dusk_down"};
 
 struct Lamp {
     CVector3 place;
@@ -76,7 +79,11 @@ const Solid solids[] = {
      {3.9f, 0, -1}},
     {"coals", {{0, 0.66f}, {0.2f, 0.64f}, {0.4f, 0.57f}, {0.53f, 0.5f}}, "cobbles", u"COBBLES", {3.9f, 0, -1}, true},
     {"meadow", {{0, 0.22f}, {0.5f, 0.2f}, {0.9f, 0.12f}, {1.3f, 0}}, "grass", u"GRASS", {-3.9f, 0, -1}, true},
-    {"post", {{0, 2.65f}, {0.05f, 2.6f}, {0.06f, 0}}, "planks", u"PLANKS", {-3.2f, 0, 0.6f}},
+    {"post",
+     {{0, 2.65f}, {0.05f, 2.6f}, {0.05f, 1.8f}, {0.055f, 0.9f}, {0.06f, 0}},
+     "planks",
+     u"PLANKS",
+     {-3.2f, 0, 0.6f}},
 };
 // Those that move or lie.
 const Solid censer = {"censer",
@@ -144,7 +151,6 @@ private:
     ReleasePtr<ISceneView> view_ = host::owned(scene_->createView(renderer_->getPrimarySurface(), nullptr, nullptr));
     ILightDynamicPoint* firelight_ = renderer_->createLightDynamicPoint({}, {}, 9, 0);
     IGeometryRigid* censer_ = nullptr;
-    ReleasePtr<IImage> ridge_ = host::owned(renderer_->loadImage(u"ridge", nullptr));
     std::array<IGeometryParticles*, exhibitCount> particles_{};
     double moment_ = 0;
     host::Camera camera_{1};
@@ -153,9 +159,12 @@ private:
 
 Particles::Particles(const Display& display) : HostedScene(display) {
     if (!view_) throw std::runtime_error("The scene has no view");
-    scene_->setAmbientColor({0.05f, 0.06f, 0.10f});
+    for (uint32_t face = 0; face < std::size(skyTextures); ++face)
+        scene_->setSkyBoxTexture(face, renderer_->getTextureLibrary()->findTextureID(skyTextures[face]));
+    scene_->setAmbientColor({0.13f, 0.12f, 0.17f});
     scene_->setRBufferTexture(renderer_->getTextureLibrary()->findTextureID(u"shimmer"));
-    scene_->addLight(renderer_->createLightDynamicDir(normalizeVector3({0.5f, -0.8f, 0.6f}), {0.10f, 0.12f, 0.2f}, 0));
+    scene_->addLight(
+        renderer_->createLightDynamicDir(normalizeVector3({0.7f, -0.5f, -0.3f}), {0.26f, 0.18f, 0.15f}, 0));
     scene_->addLight(firelight_);
     for (const auto& [place, color, range] : lamps)
         scene_->addLight(renderer_->createLightDynamicPoint(place, color, range, 0));
@@ -265,7 +274,7 @@ void Particles::draw(double seconds, double frameTime) {
     view_->getCamera()->setFov(0.78f);
 
     renderer_->beginScene();
-    view_->render({0.10f, 0.09f, 0.19f}, ridge_.get());
+    view_->render({});
     drawTexts(frameTime);
     renderer_->endScene();
     renderer_->getPrimarySurface()->present(nullptr, 0);
