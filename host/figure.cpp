@@ -32,6 +32,10 @@ Figure::Figure(renderer::IRenderer& renderer, const Element& description)
         geometry_->release();
         throw std::runtime_error(prefab + ": " + sink.lastText());
     }
+    // It takes its light from where it stands, not from below the floor.
+    CAabb3D box;
+    geometry_->getBounds(&box);
+    geometry_->setLightingEnvelope(box);
     for (const Element& bone : description.children("Bone")) {
         const auto name = bone.get<std::string>("name");
         bones_.push_back({.name = name,

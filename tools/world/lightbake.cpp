@@ -365,7 +365,8 @@ void LightBake::bakeGrid(IProgressCallback& progress) {
         const std::string name = sky.get<std::string>("texture") + "_" + sides[i];
         scene_->setSkyTexture(i, renderer_->getTextureLibrary()->findTextureID(utf8ToWide(name).c_str()));
     }
-    scene_->setSkyScale(sky.get<float>("light") / 256);
+    // Cells keep the sum of what comes from above and from below. What stands there gets one or the other.
+    scene_->setSkyScale(sky.get<float>("light") / 256 / 2);
     scene_->computeGridSky(&progress);
     scene_->computeGridGlobalIllumination(channel, 32, &progress);
     scene_->addGridLights(&progress);
