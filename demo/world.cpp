@@ -41,8 +41,8 @@ private:
     host::Place place_{*renderer_, files()};
     ReleasePtr<ISceneView> view_ =
         host::owned(place_.scene().createView(renderer_->getPrimarySurface(), nullptr, nullptr));
-    Flight flight_{host::Description(files(), "world/walk.xml").root().children("Flight").at(0)};
-    Monk monk_{*renderer_, place_, host::Description(files(), "world/walk.xml").root().children("Round").at(0)};
+    Flight flight_{host::Description(files(), "world/walk.xml").root().child("Flight")};
+    Monk monk_{*renderer_, place_, host::Description(files(), "world/walk.xml").root().child("Round")};
     IGeometryRigid& bell_ = place_.thing("bell");
     const CMatrix bellPlace_ = placeOf(bell_);
     Banner banner_{*renderer_, place_.scene(), hangBanner(), {.effect = u"BANNER", .width = 1.5f, .height = 2.4f}};

@@ -71,6 +71,12 @@ template std::vector<float> Element::getList(const char*) const;
 template std::vector<CVector2> Element::getList(const char*) const;
 template std::vector<CVector3> Element::getList(const char*) const;
 
+Element Element::child(std::string_view name) const {
+    const std::vector<Element> found = children(name);
+    if (found.empty()) throw std::runtime_error("<" + this->name() + ">: <" + std::string(name) + "> is missing");
+    return found.front();
+}
+
 std::vector<Element> Element::children(std::string_view name) const {
     std::vector<Element> children;
     for (uint32_t i = 0; i < node_->getChildCount(); ++i) {

@@ -36,6 +36,7 @@ public:
     template <typename T>
     std::vector<T> getList(const char* attribute) const;
 
+    Element child(std::string_view name) const;                       // which must be there
     std::vector<Element> children(std::string_view name = {}) const;  // all, or those with the name
     IXmlReaderNode& node() const { return *node_; }                   // for objects that read their own description
 

@@ -38,7 +38,8 @@ const std::map<std::string, std::string> hut = {
         <Ring at="0, 1.5, 0" size="0.1, 0.1"/></Lofted></Model>)"},
     {"things.xml", R"(<Things><Character model="puppet"/><Building model="hut"/><Scenery model="ground"/>
         <Thing model="stool" at="-1, 0, -1" count="2" step="2, 0, 0" disorder="0.05"/></Things>)"},
-    {"light.xml", R"(<Light><Ambient color="1, 1, 1"/><Lamp at="0, 2, 0" color="1, 1, 1" range="4"/></Light>)"},
+    {"light.xml", R"(<Light><Ambient color="1, 1, 1"/><Lamp at="0, 2, 0" color="1, 1, 1" range="4"/>
+        <Grid from="-4, 0, -4" to="4, 3, 4" cell="4"/></Light>)"},
     {"walk.xml", R"(<Walk><Floor from="-8, -1, -8" to="8, 2, 8" start="0, 0, 0"/></Walk>)"},
 };
 

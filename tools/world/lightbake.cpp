@@ -163,7 +163,7 @@ LightBake::LightBake(const std::filesystem::path& data, const std::filesystem::p
     if (!renderer_) fail("the renderer does not start");
     renderer_->getPrefabManager()->setKeepInitData(true);
     builder_.reset(renderer_->createLightmapBuilder());
-    const float cellSize = light_.root().children("Grid").at(0).get<float>("cell") * quality.cells;
+    const float cellSize = light_.root().child("Grid").get<float>("cell") * quality.cells;
     scene_.reset(builder_->createScene(cellSize, 0, &host_.sink));
     if (!scene_) fail("no light can be baked");
     const host::Description walk(host_.files, "world/walk.xml");
@@ -281,7 +281,7 @@ std::vector<float> LightBake::spreadTexels(std::span<const float> texels, ISimpl
         for (uint32_t i = 0; i < mesh.getGroupFaceCounts()[group]; ++i) {
             const uint32_t* const face = mesh.getFaces() + 3 * densities.size();
             const CVector3* const corners = mesh.getVertices();
-            float distance = std::numeric_limits<float>::max();
+            float distance = flight_.empty() ? 0 : std::numeric_limits<float>::max();
             for (const CVector3& eye : flight_)
                 for (size_t corner = 0; corner < 3; ++corner)
                     distance = std::min(distance, length(corners[face[corner]] - eye));
@@ -356,17 +356,18 @@ void LightBake::shootPhotons() {
 
 // The sky itself lights the cells: many suns would be many lights for each thing that moves.
 void LightBake::bakeGrid(IProgressCallback& progress) {
-    const host::Element description = light_.root().children("Grid").at(0);
+    const host::Element description = light_.root().child("Grid");
     OpenBox space(description.get<CVector3>("from"), description.get<CVector3>("to"));
     if (!scene_->createGridData(&space, {}, &host_.sink)) fail("the lighting grid");
-    constexpr const char* sides[] = {"south", "north", "west", "east", "up", "down"};
-    const host::Element sky = light_.root().children("Sky").at(0);
-    for (uint32_t i = 0; i < std::size(sides); ++i) {
-        const std::string name = sky.get<std::string>("texture") + "_" + sides[i];
-        scene_->setSkyTexture(i, renderer_->getTextureLibrary()->findTextureID(utf8ToWide(name).c_str()));
+    for (const host::Element& sky : light_.root().children("Sky")) {
+        constexpr const char* sides[] = {"south", "north", "west", "east", "up", "down"};
+        for (uint32_t i = 0; i < std::size(sides); ++i) {
+            const std::string name = sky.get<std::string>("texture") + "_" + sides[i];
+            scene_->setSkyTexture(i, renderer_->getTextureLibrary()->findTextureID(utf8ToWide(name).c_str()));
+        }
+        // Cells keep the sum of what comes from above and from below. What stands there gets one or the other.
+        scene_->setSkyScale(sky.get<float>("light") / 256 / 2);
     }
-    // Cells keep the sum of what comes from above and from below. What stands there gets one or the other.
-    scene_->setSkyScale(sky.get<float>("light") / 256 / 2);
     scene_->computeGridSky(&progress);
     scene_->computeGridGlobalIllumination(channel, 32, &progress);
     scene_->addGridLights(&progress);

@@ -201,7 +201,7 @@ void Workshop::makeCharacters(const host::Element& description) {
 void Workshop::makeFloor() {
     tell("where one can walk");
     const host::Description description(data_, "world/walk.xml");
-    const host::Element area = description.root().children("Floor").at(0);
+    const host::Element area = description.root().child("Floor");
     const host::WalkMap map(
         solids_,
         {.from = area.get<CVector3>("from"), .to = area.get<CVector3>("to"), .start = area.get<CVector3>("start")});
