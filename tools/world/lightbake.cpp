@@ -179,8 +179,8 @@ void LightBake::addSky(const host::Element& description) {
     for (const auto& [direction, color] : measureSky(*renderer_, data_ / "tex", name, quality_.skyLights)) {
         const float brightness = strength * (color.r + color.g + color.b) / 3;
         scene_->addDirectionalLight("sky", direction, color * strength, brightness, 0, channel)->setAffectsGrid(false);
-        lights_ += toText(direction) + toText(color * strength);
     }
+    lights_ += name + toText(strength);
 }
 
 // Their numbers are those that host::Place gives them.
