@@ -17,28 +17,27 @@ using namespace renderer;
 
 namespace host {
 
-namespace {
-
-constexpr const char* folder = "level/";
-
-}  // namespace
-
-Place::Place(IRenderer& renderer, IVfs& files) : renderer_(renderer), files_(files), scene_(renderer.createScene()) {
-    const Description content(files, std::string(folder) + "content.xml");
+Place::Place(IRenderer& renderer, IVfs& files, const std::string& name)
+    : renderer_(renderer), files_(files), place_(name.empty() ? "" : name + '/'), scene_(renderer.createScene()) {
+    const Description content(files, "level/" + place_ + "content.xml");
     for (const Element& element : content.root().children())
         element.name() == "Thing"       ? addThing(element)
         : element.name() == "Character" ? addFigure(element)
         : element.name() == "Lamp"      ? addLight(element)
         : element.name() == "Meadow"    ? addMeadow(element)
                                         : addScenery(element);
-    const Description light(files, "world/light.xml");
+    const Description light(files, "world/" + place_ + "light.xml");
     for (const Element& element : light.root().children()) addLight(element);
     loadGrid();
 }
 
+WText Place::builtFile(const std::string& name) const {
+    return utf8ToWide("level/" + place_ + name);
+}
+
 // The light for what moves.
 void Place::loadGrid() {
-    const auto file = owned(files_.openReader(utf8ToWide(std::string(folder) + "light").c_str()));
+    const auto file = owned(files_.openReader(builtFile("light").c_str()));
     if (!file) return;
     ErrorSink sink;
     ILightingGrid* const grid = renderer_.loadLightingGrid(queryInterface<IReadStream>(file.get()), &sink);
@@ -48,8 +47,8 @@ void Place::loadGrid() {
 
 void Place::addScenery(const Element& element) {
     const std::string name = element.get<std::string>("file");
-    const auto file = owned(files_.openReader(utf8ToWide(folder + name).c_str()));
-    if (!file) throw std::runtime_error("there is no file " + (folder + name));
+    const auto file = owned(files_.openReader(builtFile(name).c_str()));
+    if (!file) throw std::runtime_error("there is no file level/" + place_ + name);
     IReadStream* const stream = queryInterface<IReadStream>(file.get());
     ErrorSink sink;
     IGeometry* const scenery =
@@ -64,8 +63,8 @@ void Place::addScenery(const Element& element) {
 
 void Place::addMeadow(const Element& element) {
     const std::string name = element.get<std::string>("file");
-    const auto file = owned(files_.openReader(utf8ToWide(folder + name).c_str()));
-    if (!file) throw std::runtime_error("there is no file " + (folder + name));
+    const auto file = owned(files_.openReader(builtFile(name).c_str()));
+    if (!file) throw std::runtime_error("there is no file level/" + place_ + name);
     ErrorSink sink;
     IGeometryDetailedObjectAnim* const meadow = renderer_.loadDetailedObjectAnim(
         queryInterface<IReadStream>(file.get()), &element.node(), 0, nullptr, &sink, nullptr);
@@ -77,8 +76,7 @@ void Place::addMeadow(const Element& element) {
 void Place::addThing(const Element& element) {
     const std::string prefab = element.get<std::string>("prefab");
     const bool moves = element.get<bool>("moves");
-    const auto light =
-        moves ? nullptr : owned(files_.openReader(utf8ToWide(folder + element.get<std::string>("file")).c_str()));
+    const auto light = moves ? nullptr : owned(files_.openReader(builtFile(element.get<std::string>("file")).c_str()));
     ErrorSink sink;
     IGeometryRigid* const thing = renderer_.loadGeometryRigid(queryInterface<IReadStream>(light.get()), &element.node(),
                                                               utf8ToWide(prefab).c_str(), 0, nullptr, &sink, nullptr);
@@ -87,11 +85,12 @@ void Place::addThing(const Element& element) {
     thing->setDynamicReceiver(moves);
     thing->setReceivesFogVolumes(true);
     scene_->addGeometry(thing);
-    things_.emplace(prefab, thing);
+    things_.emplace(prefab.substr(place_.size()), thing);
 }
 
 void Place::addFigure(const Element& element) {
-    const auto [figure, isNew] = figures_.try_emplace(element.get<std::string>("prefab"), renderer_, element);
+    const auto [figure, isNew] =
+        figures_.try_emplace(element.get<std::string>("prefab").substr(place_.size()), renderer_, element);
     if (isNew) scene_->addGeometry(&figure->second.geometry());
 }
 

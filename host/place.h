@@ -20,10 +20,12 @@ namespace host {
 //     host::Place place(*renderer, host.files);
 //     const auto view = host::owned(place.scene().createView(renderer->getPrimarySurface(), nullptr, nullptr));
 //
+// That is the main place; others are known by their names, as for the tool.
+//
 // It must end before its renderer, and after its views. Throws std::runtime_error with what is missing.
 class Place {
 public:
-    Place(renderer::IRenderer& renderer, IVfs& files);
+    Place(renderer::IRenderer& renderer, IVfs& files, const std::string& name = {});
 
     renderer::IScene& scene() { return *scene_; }
 
@@ -39,6 +41,7 @@ public:
     renderer::IGeometryRigid& thing(const std::string& model);
 
 private:
+    WText builtFile(const std::string& name) const;
     void addScenery(const Element& element);
     void addMeadow(const Element& element);
     void addThing(const Element& element);
@@ -54,6 +57,7 @@ private:
 
     renderer::IRenderer& renderer_;
     IVfs& files_;
+    std::string place_;                   // the beginning of its files' names, behind the folder
     ReleasePtr<renderer::IScene> scene_;  // owns what is in it, but for the flare and the mirrors
     uint32_t lightCount_ = 0;             // of sun and lamps: the lighting grid knows each by its number
     std::map<std::string, Figure> figures_;

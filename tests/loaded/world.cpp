@@ -52,8 +52,10 @@ std::filesystem::path writeWorld(const std::map<std::string, std::string>& files
     std::filesystem::copy(samples / "tex/procedural", data / "tex/procedural");
     for (const char* const file : {"tex/library.xml", "tex/procedural.xml"})
         std::filesystem::copy_file(samples / file, data / file);
-    std::filesystem::create_directories(data / "world/models");
-    for (const auto& [name, text] : files) std::ofstream(data / "world" / name) << text;
+    for (const auto& [name, text] : files) {
+        std::filesystem::create_directories((data / "world" / name).parent_path());
+        std::ofstream(data / "world" / name) << text;
+    }
     return data;
 }
 
@@ -61,9 +63,10 @@ struct Answer {
     int exitCode;
     std::string text;
 };
-Answer build(const std::filesystem::path& data) {
+Answer build(const std::filesystem::path& data, const std::string& place = {}) {
     const std::string tool = (platform::programFolder() / "norvane_makeworld").string();
-    platform::ChildProcess process("/bin/sh", {"-c", "'" + tool + "' '" + data.string() + "' 2>&1"}, data, true);
+    platform::ChildProcess process("/bin/sh", {"-c", "'" + tool + "' '" + data.string() + "' " + place + " 2>&1"}, data,
+                                   true);
     Answer answer = {};
     char part[256];
     while (const size_t size = process.read(part, sizeof part)) answer.text.append(part, size);
@@ -71,16 +74,16 @@ Answer build(const std::filesystem::path& data) {
     return answer;
 }
 
-// A host that has loaded the hut.
+// A host that has loaded the hut, or another place in its world.
 class Visit {
 public:
-    Visit() {
-        const std::filesystem::path data = writeWorld(hut);
-        if (const Answer answer = build(data); answer.exitCode != 0) throw std::runtime_error(answer.text);
+    explicit Visit(const std::map<std::string, std::string>& world = hut, const std::string& name = {}) {
+        const std::filesystem::path data = writeWorld(world);
+        if (const Answer answer = build(data, name); answer.exitCode != 0) throw std::runtime_error(answer.text);
         host_.emplace(data, data / "user", "<renderer><NullDev/></renderer>");
         renderer_ = host_->createRenderer(*module_.factory(), {.width = 8, .height = 8});
         if (!renderer_) throw std::runtime_error(host_->sink.lastText());
-        place_.emplace(*renderer_, host_->files);
+        place_.emplace(*renderer_, host_->files, name);
     }
 
     host::Place& place() { return *place_; }
@@ -135,6 +138,23 @@ TEST(World, HasCharactersWhoseBonesTurn) {
     EXPECT_NEAR(bounds.center.z, 3.6f, 0.2f);
     EXPECT_GT(bounds.center.x + bounds.extents.x, 0.35f);
     EXPECT_LT(bounds.center.y + bounds.extents.y, 0.5f);
+}
+
+// They share models, but each says what they are made of.
+TEST(World, HasOtherPlacesBesideTheMainOne) {
+    auto world = hut;
+    world["shed/materials.xml"] = R"(<Materials><Material name="wood" effect="BARK" tint="0.1, 0.2, 0.9" size="1"/>
+        </Materials>)";
+    world["shed/things.xml"] = R"(<Things><Thing model="stool" at="3, 0, 0" moves="true"/></Things>)";
+    world["shed/light.xml"] = R"(<Light><Grid from="-4, 0, -4" to="4, 3, 4" cell="4"/></Light>)";
+    world["shed/walk.xml"] = R"(<Walk/>)";
+    Visit visit(world, "shed");
+    EXPECT_EQ(visit.place().scene().getGeometryCount(), 1u);
+    renderer::IMaterial& wood = *visit.place().thing("stool").getMaterials()->getMaterial(0);
+    CVector3 tint;
+    ASSERT_TRUE(wood.getParameters()->getVector(0, &tint));
+    EXPECT_EQ(tint, (CVector3{0.1f, 0.2f, 0.9f}));
+    EXPECT_FALSE(host::owned(visit.files().openReader(u"prefab/stool"))) << "the main place has its own";
 }
 
 TEST(World, SaysWhatIsWrongWithItsDescription) {

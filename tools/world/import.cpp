@@ -132,6 +132,17 @@ std::string describePortals(const Mesh& mesh) {
            "</Vertices><PolyFaces>" + faces + "</PolyFaces></Mesh></root>";
 }
 
+void setTint(IMaterial& material, const CVector3& tint) {
+    IEffectParametersDesc& parameters = *material.getEffect()->getVectorParameters();
+    for (uint32_t i = 0; i < parameters.getCount(); ++i) {
+        std::string name;
+        CSafeString out(name);
+        parameters.getDisplayName(i, &out);
+        if (name == "Tint" && material.getParameters()->setVector(i, tint)) return;
+    }
+    throw std::runtime_error("a material has a tint, but its effect has none");
+}
+
 }  // namespace
 
 Importer::Importer(const std::filesystem::path& data, const std::filesystem::path& work, const Materials& materials)
@@ -150,6 +161,7 @@ uint32_t Importer::hash(const Mesh& mesh) const {
         const Material& material = materials_.find(name);
         source += uint64ToBase36(material.effect) + toText(material.size) + toText(material.opacity) +
                   toText(material.texels > 0);
+        if (material.tint) source += toText(*material.tint);
     }
     return Journal::hash(source);
 }
@@ -180,6 +192,7 @@ void Importer::setMaterials(IMaterialList& list, const Mesh& mesh, IGeneric* imp
         IBase* const effect = renderer_->getEffectLibrary()->getEffect(known.effect);
         if (!effect) throw std::runtime_error("the material '" + name + "' has an effect that is not in the library");
         material->setEffect(effect, importData);
+        if (known.tint) setTint(*material, *known.tint);
         queryInterface<IMaterialStatic>(material)->setTextureFactor(known.opacity, importData);
         if (known.texels > 0) continue;
         if (auto* const ofLevel = queryInterface<IMaterialPV>(material)) ofLevel->setPerVertex(true, importData);

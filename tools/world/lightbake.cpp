@@ -101,8 +101,8 @@ private:
 
 class LightBake {
 public:
-    LightBake(const std::filesystem::path& data, const std::filesystem::path& work, const Materials& materials,
-              Journal& journal, const LightQuality& quality);
+    LightBake(const std::filesystem::path& data, const std::string& place, const std::filesystem::path& work,
+              const Materials& materials, Journal& journal, const LightQuality& quality);
 
     void run();
 
@@ -110,7 +110,7 @@ private:
     struct Piece {
         ReleasePtr<IGeometry> geometry;
         ReleasePtr<IGeneric> importData;
-        std::string file;    // in the folder "level"
+        std::string file;    // in the folder "level", behind the name of the place
         std::string source;  // what it is, and where
         CBounds3D bounds;
         std::function<void(IProgressCallback&)> bake;
@@ -136,18 +136,20 @@ private:
     void removeOldLight();
     std::string read(const std::string& file) const;
     void write(const std::string& file, std::string_view bytes) const {
-        memoryToFile((data_ / "level" / file).u16string(), bytes);
+        memoryToFile((data_ / "level" / place_ / file).u16string(), bytes);
     }
     [[noreturn]] void fail(const std::string& what) { throw std::runtime_error(what + ": " + host_.sink.lastText()); }
 
     std::filesystem::path data_;
+    std::string place_;
     const Materials& materials_;
     Journal& journal_;
     LightQuality quality_;
     host::Module module_;
     host::Host host_;
     ReleasePtr<IRenderer> renderer_;
-    host::Description content_{host_.files, "level/content.xml"}, light_{host_.files, "world/light.xml"};
+    host::Description content_{host_.files, "level/" + place_ + "content.xml"},
+        light_{host_.files, "world/" + place_ + "light.xml"};
     uint32_t lightCount_ = 0;
     std::string lights_;            // what they are
     std::vector<CVector3> flight_;  // where the camera passes
@@ -156,9 +158,9 @@ private:
     ReleasePtr<ILightmapBuilderScene> scene_;  // borrows the pieces' meshes
 };
 
-LightBake::LightBake(const std::filesystem::path& data, const std::filesystem::path& work, const Materials& materials,
-                     Journal& journal, const LightQuality& quality)
-    : data_(data), materials_(materials), journal_(journal), quality_(quality), host_(data, work) {
+LightBake::LightBake(const std::filesystem::path& data, const std::string& place, const std::filesystem::path& work,
+                     const Materials& materials, Journal& journal, const LightQuality& quality)
+    : data_(data), place_(place), materials_(materials), journal_(journal), quality_(quality), host_(data, work) {
     renderer_ = host_.createRenderer(*module_.factory(), {.width = 64, .height = 64});
     if (!renderer_) fail("the renderer does not start");
     renderer_->getPrefabManager()->setKeepInitData(true);
@@ -166,7 +168,7 @@ LightBake::LightBake(const std::filesystem::path& data, const std::filesystem::p
     const float cellSize = light_.root().child("Grid").get<float>("cell") * quality.cells;
     scene_.reset(builder_->createScene(cellSize, 0, &host_.sink));
     if (!scene_) fail("no light can be baked");
-    const host::Description walk(host_.files, "world/walk.xml");
+    const host::Description walk(host_.files, "world/" + place_ + "walk.xml");
     for (const host::Element& flight : walk.root().children("Flight"))
         for (const host::Element& point : flight.children("Point")) flight_.push_back(point.get<CVector3>("at"));
 }
@@ -176,11 +178,12 @@ LightBake::LightBake(const std::filesystem::path& data, const std::filesystem::p
 void LightBake::addSky(const host::Element& description) {
     const auto name = description.get<std::string>("texture");
     const auto strength = description.get<float>("light");
-    for (const auto& [direction, color] : measureSky(*renderer_, data_ / "tex", name, quality_.skyLights)) {
+    for (const auto& [direction, color] :
+         measureSky(*renderer_, data_ / "tex", name, quality_.skyLights * description.get("smoothness", 1u))) {
         const float brightness = strength * (color.r + color.g + color.b) / 3;
         scene_->addDirectionalLight("sky", direction, color * strength, brightness, 0, channel)->setAffectsGrid(false);
     }
-    lights_ += name + toText(strength);
+    lights_ += name + toText(strength) + description.get<std::string>("smoothness", "");
 }
 
 // Their numbers are those that host::Place gives them.
@@ -214,7 +217,7 @@ std::string LightBake::read(const std::string& file) const {
 
 void LightBake::addScenery(const host::Element& description) {
     const auto file = description.get<std::string>("file");
-    const std::string bytes = read("level/" + file);
+    const std::string bytes = read("level/" + place_ + file);
     CMemoryReadStream stream(bytes);
     IGeneric* importData = nullptr;
     IGeometryScenery* const scenery =
@@ -223,7 +226,7 @@ void LightBake::addScenery(const host::Element& description) {
                   renderer_->loadGeometryLevel(&stream, &description.node(), 0, &host_.sink, &importData))
             : renderer_->loadGeometryStatic(&stream, &description.node(), 0, &host_.sink, &importData);
     if (!scenery) fail(file);
-    std::string source = toHex(journal_.sourceOf("level/" + file));
+    std::string source = toHex(journal_.sourceOf("level/" + place_ + file));
     const std::vector<float> texels = findTexels(*scenery->getMaterials());
     for (const float count : texels) source += ' ' + toText(count);
     const ReleasePtr<ISimpleMesh> mesh(scenery->createSimpleMesh(0, nullptr, importData));
@@ -247,7 +250,7 @@ void LightBake::addThing(const host::Element& description) {
 // Plants are lit as the ground is under them, and throw no shadow.
 void LightBake::addMeadow(const host::Element& description) {
     const auto file = description.get<std::string>("file");
-    const std::string bytes = read("level/" + file);
+    const std::string bytes = read("level/" + place_ + file);
     CMemoryReadStream stream(bytes);
     IGeneric* importData = nullptr;
     IGeometryDetailedObjectAnim* const meadow =
@@ -255,7 +258,7 @@ void LightBake::addMeadow(const host::Element& description) {
     if (!meadow) fail(file);
     CAabb3D box;
     meadow->getMeshBounds(&box, importData);
-    addPiece(*meadow, importData, file, toHex(journal_.sourceOf("level/" + file)),
+    addPiece(*meadow, importData, file, toHex(journal_.sourceOf("level/" + place_ + file)),
              {box.center - box.extents, box.center + box.extents}, [=, this](IProgressCallback& progress) {
                  return meadow->bakeLight(scene_.get(), channel, gatherRadius, importData, &progress);
              });
@@ -312,7 +315,8 @@ void LightBake::addSolid(Geometry& geometry, IGeneric* importData, const std::st
         object->setNoPhotonFlag(!queryInterface<IOccluderList>(&geometry));
     addPiece(geometry, importData, file, source + toText(place), bounds,
              [=, this, &geometry](IProgressCallback& progress) {
-                 const AtlasParams atlas = {.density = densities.empty() ? nullptr : densities.data()};
+                 // With a single texel between them, the edge of a chart can shine into its neighbour.
+                 const AtlasParams atlas = {.density = densities.empty() ? nullptr : densities.data(), .border = 2};
                  return geometry.storeBakedLighting(scene_.get(), object, channel, atlas, quality_.detail, importData,
                                                     &progress, &host_.sink);
              });
@@ -410,14 +414,14 @@ void LightBake::removeOldLight() {
         if (!name.starts_with(lightOf)) return false;
         const std::string file = name.substr(lightOf.size());
         const bool isGone = std::ranges::find(pieces_, file, &Piece::file) == pieces_.end();
-        if (isGone) std::filesystem::remove(data_ / "level" / file);
+        if (isGone) std::filesystem::remove(data_ / "level" / place_ / file);
         return isGone;
     });
 }
 
 }  // namespace
 
-void bakeLight(const std::filesystem::path& data, const std::filesystem::path& work, const Materials& materials,
-               Journal& journal, const LightQuality& quality) {
-    LightBake(data, work, materials, journal, quality).run();
+void bakeLight(const std::filesystem::path& data, const std::string& place, const std::filesystem::path& work,
+               const Materials& materials, Journal& journal, const LightQuality& quality) {
+    LightBake(data, place, work, materials, journal, quality).run();
 }

@@ -19,6 +19,7 @@ constexpr std::string_view lightOf = "light of ";
 
 // Bakes the light of "world/light.xml" onto all that stands still in a place that is built, and into a grid for what
 // moves. Each piece is stored as soon as its light is there, and only those are baked that have changed, or their
-// light, or what stands near them. The renderer keeps its own files in the folder `work`.
-void bakeLight(const std::filesystem::path& data, const std::filesystem::path& work, const Materials& materials,
-               Journal& journal, const LightQuality& quality);
+// light, or what stands near them. `place` begins the names of its files. The renderer keeps its own files in the
+// folder `work`.
+void bakeLight(const std::filesystem::path& data, const std::string& place, const std::filesystem::path& work,
+               const Materials& materials, Journal& journal, const LightQuality& quality);

@@ -19,14 +19,15 @@
 
 namespace {
 
-constexpr const char* usage = R"(norvane_makeworld DATA [--quick]
+constexpr const char* usage = R"(norvane_makeworld DATA [PLACE] [--quick]
 
-Builds the place that the folder "world" describes; docs/world.md tells how:
+Builds a place that the folder "world" describes; docs/world.md tells how:
 
     norvane_makeworld data
 
-  DATA  a folder with the content of a game: models become prefabs in its folder prefab, and all else goes into its
-        folder level
+  DATA   a folder with the content of a game: models become prefabs in its folder prefab, and all else goes into its
+         folder level
+  PLACE  another place than the main one: a folder in "world", whose content goes into folders of the same name
 
   --quick  bakes coarse light in a moment, for a first look
 )";
@@ -34,14 +35,15 @@ Builds the place that the folder "world" describes; docs/world.md tells how:
 class Workshop {
 public:
     // All new files go into the folder `work`.
-    Workshop(const std::filesystem::path& data, const std::filesystem::path& work)
+    Workshop(const std::filesystem::path& data, const std::string& place, const std::filesystem::path& work)
         : data_(data),
+          place_(place),
           work_(work),
-          materials_(host::Description(data_, "world/materials.xml").root()),
+          materials_(host::Description(data_, "world/" + place + "materials.xml").root()),
           models_(data_),
           importer_(data, work, materials_),
-          journal_(data / "level/made") {
-        for (const char* const folder : {"prefab", "level"}) std::filesystem::create_directories(work / folder);
+          journal_(data / "level" / place / "made") {
+        for (const char* const folder : {"prefab", "level"}) std::filesystem::create_directories(work / folder / place);
     }
 
     void makeAll();
@@ -59,7 +61,7 @@ private:
     void makeMeadow(const host::Element& description);
     void makeThings(const host::Element& description);
     void makeCharacters(const host::Element& description);
-    void makeFloor();
+    void makeFloor(const host::Element& area);
     void saveContent();
 
     static void tell(const std::string& what);
@@ -67,6 +69,7 @@ private:
     Mesh build(const std::string& model, const CMatrix& place = {});
 
     host::FolderFileSystem data_;
+    std::string place_;  // the beginning of its files' names, behind the folder
     std::filesystem::path work_;
     Materials materials_;
     Models models_;
@@ -87,7 +90,7 @@ void Workshop::save(const Importer::Scenery& scenery, const WChar* kind, const s
     node->setAttributeString(u"file", utf8ToWide(name).c_str());
     CMemoryWriteStream stream;
     if (!scenery.geometry->save(&stream, node.get(), nullptr, scenery.importData.get())) throw write_error();
-    memoryToFile((work_ / "level" / name).u16string(), stream.bytes);
+    memoryToFile((work_ / "level" / place_ / name).u16string(), stream.bytes);
 }
 
 // A mesh that people stand on or bump into.
@@ -103,7 +106,7 @@ void Workshop::makeBuilding(const host::Element& description) {
     tell(model);
     const Mesh mesh = build(model);
     save(importer_.importLevel(mesh), u"Level", model);
-    made_["level/" + model] = importer_.hash(mesh);
+    made_["level/" + place_ + model] = importer_.hash(mesh);
     addLamps(mesh, {});
 }
 
@@ -112,7 +115,7 @@ void Workshop::makeScenery(const host::Element& description) {
     tell(model);
     const Mesh mesh = description.get("solid", true) ? build(model) : models_.build(model);
     const Importer::Scenery scenery = importer_.importStatic(mesh);
-    made_["level/" + model] = importer_.hash(mesh);
+    made_["level/" + place_ + model] = importer_.hash(mesh);
     if (description.has("mirror")) {
         auto* const pictures = queryInterface<renderer::ISceneRenderList>(scenery.geometry.get());
         pictures->setSceneRenderCount(1);
@@ -134,8 +137,8 @@ void Workshop::addLamps(const Mesh& mesh, const CMatrix& place) {
 
 void Workshop::makePrefab(const std::string& model, const Mesh& mesh) {
     tell(model);
-    importer_.importPrefab(model, mesh);
-    made_["prefab/" + model] = importer_.hash(mesh);
+    importer_.importPrefab(place_ + model, mesh);
+    made_["prefab/" + place_ + model] = importer_.hash(mesh);
 }
 
 void Workshop::makeMeadow(const host::Element& description) {
@@ -145,7 +148,7 @@ void Workshop::makeMeadow(const host::Element& description) {
     for (const host::Element& plant : description.children("Plant"))
         plants[0xFF000000 | static_cast<uint32_t>(std::stoul(plant.get<std::string>("color"), nullptr, 16))] =
             plant.get<std::string>("prefab");
-    const std::filesystem::path picture = data_.folder() / "world" / description.get<std::string>("picture");
+    const std::filesystem::path picture = data_.folder() / "world" / place_ / description.get<std::string>("picture");
     const Mesh ground = models_.build(model);
     const auto& [meadow, importData] = importer_.importMeadow(ground, picture, plants);
     meadow->setAmplitude(description.get<float>("sway"));
@@ -155,11 +158,12 @@ void Workshop::makeMeadow(const host::Element& description) {
     node->setAttributeString(u"file", utf8ToWide(model).c_str());
     CMemoryWriteStream stream;
     if (!meadow->save(&stream, node.get(), nullptr, importData.get())) throw write_error();
-    memoryToFile((work_ / "level" / model).u16string(), stream.bytes);
+    memoryToFile((work_ / "level" / place_ / model).u16string(), stream.bytes);
 
     std::string source = toHex(importer_.hash(ground)) + fileToMemory(openFile(picture.u16string(), "rb").get());
     for (const auto& [color, plant] : plants) source += toHex(color) + plant;
-    made_["level/" + model] = Journal::hash(source + toText(meadow->getAmplitude()) + toText(meadow->getSpeed()));
+    made_["level/" + place_ + model] =
+        Journal::hash(source + toText(meadow->getAmplitude()) + toText(meadow->getSpeed()));
 }
 
 void Workshop::makeThings(const host::Element& description) {
@@ -169,7 +173,7 @@ void Workshop::makeThings(const host::Element& description) {
         const uint32_t number = ++counts[model];
         if (number == 1) makePrefab(model, mesh);
         const ReleasePtr<IXmlWriterNode> node(content_.root()->addChild(u"Thing"));
-        node->setAttributeString(u"prefab", utf8ToWide(model).c_str());
+        node->setAttributeString(u"prefab", utf8ToWide(place_ + model).c_str());
         node->setAttributeString(u"place", toWideText(place).c_str());
         node->setAttributeBool(u"moves", moves);
         const ReleasePtr<IXmlWriterNode> shadows(node->addChild(u"Shadows"));
@@ -187,7 +191,7 @@ void Workshop::makeCharacters(const host::Element& description) {
         const Mesh mesh = models_.build(model);
         makePrefab(model, mesh);
         const ReleasePtr<IXmlWriterNode> node(content_.root()->addChild(u"Character"));
-        node->setAttributeString(u"prefab", utf8ToWide(model).c_str());
+        node->setAttributeString(u"prefab", utf8ToWide(place_ + model).c_str());
         for (const Mesh::Bone& bone : mesh.bones) {
             const ReleasePtr<IXmlWriterNode> child(node->addChild(u"Bone"));
             child->setAttributeString(u"name", utf8ToWide(bone.name).c_str());
@@ -198,31 +202,30 @@ void Workshop::makeCharacters(const host::Element& description) {
     }
 }
 
-void Workshop::makeFloor() {
+void Workshop::makeFloor(const host::Element& area) {
     tell("where one can walk");
-    const host::Description description(data_, "world/walk.xml");
-    const host::Element area = description.root().child("Floor");
     const host::WalkMap map(
         solids_,
         {.from = area.get<CVector3>("from"), .to = area.get<CVector3>("to"), .start = area.get<CVector3>("start")});
     CMemoryWriteStream stream;
     map.save(stream);
-    memoryToFile((work_ / "level/floor").u16string(), stream.bytes);
+    memoryToFile((work_ / "level" / place_ / "floor").u16string(), stream.bytes);
 }
 
 void Workshop::makeAll() {
-    const host::Description things(data_, "world/things.xml");
+    const host::Description things(data_, "world/" + place_ + "things.xml");
     for (const host::Element& building : things.root().children("Building")) makeBuilding(building);
     for (const host::Element& scenery : things.root().children("Scenery")) makeScenery(scenery);
     for (const host::Element& meadow : things.root().children("Meadow")) makeMeadow(meadow);
     makeThings(things.root());
     makeCharacters(things.root());
-    makeFloor();
+    const host::Description walk(data_, "world/" + place_ + "walk.xml");
+    for (const host::Element& area : walk.root().children("Floor")) makeFloor(area);
     saveContent();
 }
 
 void Workshop::saveContent() {
-    memoryToFile((work_ / "level/content.xml").u16string(), content_.text());
+    memoryToFile((work_ / "level" / place_ / "content.xml").u16string(), content_.text());
 }
 
 void Workshop::install() {
@@ -243,21 +246,22 @@ void Workshop::install() {
     }
 }
 
-void makeWorld(const std::filesystem::path& data, const LightQuality& quality) {
+void makeWorld(const std::filesystem::path& data, const std::string& place, const LightQuality& quality) {
     const WorkFolder work;
-    Workshop workshop(data, work.path);
+    Workshop workshop(data, place, work.path);
     workshop.makeAll();
     workshop.install();
-    bakeLight(data, work.path / "light", workshop.materials(), workshop.journal(), quality);
+    bakeLight(data, place, work.path / "light", workshop.materials(), workshop.journal(), quality);
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-    const bool isQuick = argc > 2 && std::string_view(argv[2]) == "--quick";
-    if (const auto exitCode = explain(argc, argv, 1, isQuick ? 2 : 1, usage)) return *exitCode;
+    const bool isQuick = argc > 2 && std::string_view(argv[argc - 1]) == "--quick";
+    if (isQuick) --argc;
+    if (const auto exitCode = explain(argc, argv, 1, 2, usage)) return *exitCode;
     try {
-        makeWorld(argv[1], isQuick ? quickLight : fullLight);
+        makeWorld(argv[1], argc > 2 ? std::string(argv[2]) + '/' : "", isQuick ? quickLight : fullLight);
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());

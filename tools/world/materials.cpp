@@ -12,6 +12,7 @@ Materials::Materials(const host::Element& description) {
                              .size = element.get<float>("size"),
                              .texels = element.get("texels", 0.0f),
                              .opacity = element.get("opacity", 1.0f)};
+        if (element.has("tint")) material.tint = element.get<CVector3>("tint");
         if (!parseBase36(utf8ToWide(element.get<std::string>("effect")), material.effect) || material.size <= 0)
             throw std::runtime_error("the material '" + name + "' has no effect, or no size");
         materials_.emplace(name, material);

@@ -3,6 +3,7 @@
 #include "host/description.h"
 
 #include <map>
+#include <optional>
 
 // What models are made of.
 struct Material {
@@ -10,6 +11,8 @@ struct Material {
     float size;         // in metres: how much its textures cover
     float texels = 0;   // of baked light for a metre; 0 keeps the light at the vertices
     float opacity = 1;  // how much of the light it stops, beside what its textures let through
+
+    std::optional<CVector3> tint = {};  // in place of its effect's own
 };
 
 class Materials {
