@@ -22,7 +22,8 @@ struct SceneEntry {
 constexpr SceneEntry scenes[] = {
     {"testcard", createTestCard},   {"shapes", createShapes},       {"composer", createComposer},
     {"textures", createTextures},   {"geometry", createGeometry},   {"meadow", createMeadow},
-    {"particles", createParticles}, {"materials", createMaterials}, {"world", createWorld},
+    {"particles", createParticles}, {"materials", createMaterials}, {"baked", createBakedRoom},
+    {"world", createWorld},
 };
 
 constexpr uint32_t width = 1280;

@@ -47,3 +47,4 @@ std::unique_ptr<Scene> createMaterials(const Display& display);
 std::unique_ptr<Scene> createGeometry(const Display& display);
 std::unique_ptr<Scene> createMeadow(const Display& display);
 std::unique_ptr<Scene> createParticles(const Display& display);
+std::unique_ptr<Scene> createBakedRoom(const Display& display);

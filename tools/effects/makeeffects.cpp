@@ -210,6 +210,13 @@ void makeWool(Draft& draft) {
     makeDull(draft, "wool");
 }
 
+// White, and smooth enough to show every shade of light.
+void makeWash(Draft& draft) {
+    const Value surface =
+        draft.add(timesColor, {draft.texture("limestone"), draft.plainColor("1.5, 1.5, 1.5", "Tint")});
+    draft.show(draft.add(dullLight, {surface}), surface);
+}
+
 void makeDullRelief(Draft& draft, const std::string& texture) {
     const Value surface = draft.texture(texture.c_str());
     draft.show(draft.add(bumpyLight, {surface}, {{"Normal Map", texture + "_normal", "Normal Map"}}), surface);
@@ -507,6 +514,7 @@ constexpr Sample samples[] = {
     {"Ashlar", u"Squared stones in courses.", makeAshlar},
     {"Limestone", u"One smooth stone: columns, frames, steps.", makeLimestone},
     {"Plaster", u"Whitewash on an old wall.", makePlaster},
+    {"Wash", u"Paint on a smooth wall: white, or as its tint says.", makeWash},
     {"Flagstones", u"Worn slabs, which shine a little.", makeFlagstones},
     {"Slates", u"A roof.", makeSlates},
     {"Oak", u"Old beams.", makeOak},
