@@ -180,3 +180,15 @@ TEST(World, SaysWhatIsWrongWithItsDescription) {
         EXPECT_NE(output.find(message), std::string::npos) << output;
     }
 }
+
+// No build makes their files: when a format changes, people must run the tool again.
+TEST(World, ComesWithPlacesThatCanBeLoaded) {
+    host::Host host(sampleDataFolder, scratchFolder(), "<renderer><NullDev/></renderer>");
+    const host::Module module;
+    const auto renderer = host.createRenderer(*module.factory(), {.width = 8, .height = 8});
+    ASSERT_TRUE(renderer) << host.sink.lastText();
+    for (const char* const name : {"", "room"}) {
+        host::Place place(*renderer, host.files, name);
+        EXPECT_TRUE(place.scene().getLightingGrid()) << name;
+    }
+}
