@@ -134,10 +134,14 @@ private:
     CGeomTransparency* getTransparency() override { return nullptr; }
     bool receivesFogVolumes() const override { return false; }
     void collectParts(Faces faces, std::vector<Part>& parts) override {
-        for (const CMatInfo& material : level_.materials_.all())
-            for (const std::unique_ptr<Chunk>& chunk : material.chunks())
-                if (chunk->effect() && (faces == Faces::all || isSectorVisible(chunk->sector())))
-                    parts.push_back({*chunk->effect(), transformObb(level_.world(), chunk->box())});
+        for (const CMatInfo& material : level_.materials_.all()) {
+            for (const std::unique_ptr<Chunk>& chunk : material.chunks()) {
+                if (!chunk->effect() || (faces != Faces::all && !isSectorVisible(chunk->sector()))) continue;
+                const CObb3D box = transformObb(level_.world(), chunk->box());
+                if (faces == Faces::all || sceneView().visibility().isInPicture(box))
+                    parts.push_back({*chunk->effect(), box});
+            }
+        }
     }
 
     CGeometryLevel& level_;

@@ -108,6 +108,10 @@ bool CVisibilitySystem::isSectorVisible(const CLevelInfo& level, uint32_t sector
     return levels_[level.index()].isVisible[sector] != 0;
 }
 
+bool CVisibilitySystem::isInPicture(const CObb3D& box) const {
+    return classifyObb(box, std::span(planes_).first(viewPlaneCount_)) <= 0;
+}
+
 void CVisibilitySystem::update() {
     updatePlanes();
     cullObjects();

@@ -65,6 +65,8 @@ public:
     void update();
 
     bool isSectorVisible(const CLevelInfo& level, uint32_t sector) const;
+    // Whether some of it may be in the picture, whatever stands in front of it.
+    bool isInPicture(const CObb3D& box) const;
 
 private:
     friend class CSceneVisibilityData;

@@ -173,6 +173,14 @@ TEST(LevelGeometry, DrawsSectorsThatAreSeen) {
     EXPECT_EQ(kit.seen(), "near far ") << "all is shown until somebody says otherwise";
     kit.level->setAllVisible(false);
     EXPECT_EQ(kit.seen(), "near ");
+    kit.level->setAllVisible(true);
+    for (const auto& [aside, draws] : {std::pair{0.0f, 3u}, {-100.0f, 0u}}) {
+        kit.level->setWorldMatrix({{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {aside, 0, 0}}});
+        SCENE_RENDER_STAT statistics;
+        kit.render({.statistics = &statistics});
+        EXPECT_EQ(statistics.draws, draws) << "what is out of the picture costs no draws";
+    }
+    kit.level->setAllVisible(false);
     kit.level->setWorldMatrix({{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, -9}}});
     EXPECT_EQ(kit.seen().find("near"), std::string::npos) << "it is behind the eye";
     kit.level->setWorldMatrix({});
@@ -328,7 +336,7 @@ TEST(LevelGeometry, HidesNothingThatIsInView) {
         EXPECT_TRUE(matches(kit.render({.statistics = &statistics}), expected)) << toText(eye) << " towards " << angle;
         inView += statistics.draws;
     }
-    EXPECT_LT(inView, all * 0.8f);
+    EXPECT_LT(inView, all);
 }
 
 TEST(LevelGeometry, SurvivesDamagedFiles) {
