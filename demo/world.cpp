@@ -37,6 +37,7 @@ private:
     CMatrix hangBanner();
     void swingBell(double seconds);
     void moveCamera(double seconds);
+    void drawHints(double frameTime);
 
     host::Place place_{*renderer_, files()};
     ReleasePtr<ISceneView> view_ =
@@ -114,6 +115,14 @@ void World::moveCamera(double seconds) {
     view_->getCamera()->setOrientation(rotation, translation);
 }
 
+// For people, not for pictures.
+void World::drawHints(double frameTime) {
+    const WChar* const keys = isWalking_ ? u"W A S D or arrows: walk    Shift: faster    Esc: fly on"
+                                         : u"Move the mouse, or press W, to walk on your own";
+    label_->drawText(40, static_cast<int32_t>(display_.height) - 50, keys, nullptr, {paper.r, paper.g, paper.b});
+    drawFrameTime(*label_, frameTime, static_cast<int32_t>(display_.width) - 40, 40);
+}
+
 void World::draw(double seconds, double frameTime) {
     if (renderer_->isDeviceLost() && !renderer_->tryRestoreDevice()) return;
     place_.advance(seconds - lastFrame_);
@@ -125,10 +134,7 @@ void World::draw(double seconds, double frameTime) {
     renderer_->beginScene();
     view_->render({});
     title_->drawText(40, 30, u"The abbey by the water", nullptr, {paper.r, paper.g, paper.b});
-    const WChar* const keys = isWalking_ ? u"W A S D or arrows: walk    Shift: faster    Esc: fly on"
-                                         : u"Move the mouse, or press W, to walk on your own";
-    label_->drawText(40, static_cast<int32_t>(display_.height) - 50, keys, nullptr, {paper.r, paper.g, paper.b});
-    drawFrameTime(*label_, frameTime, static_cast<int32_t>(display_.width) - 40, 40);
+    if (display_.window) drawHints(frameTime);
     renderer_->endScene();
     renderer_->getPrimarySurface()->present(nullptr, 0);
 }
