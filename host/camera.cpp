@@ -27,15 +27,15 @@ CVector3 rightOf(const CVector3& forward, const CVector3& up) {
 
 }  // namespace
 
+void lookAt(renderer::ICamera& camera, const CVector3& place, const CVector3& target, const CVector3& up) {
+    const CVector3 forward = normalizeVector3(target - place), right = rightOf(forward, up);
+    const CMatrix3 turn = transposeMatrix3({{right, cross(forward, right), forward}});
+    camera.setOrientation(matrixToQuat(turn), -transformDirection(place, turn));
+}
+
 Camera::Camera(float aspect) : camera_(std::make_unique<FreeCamera>(aspect)) {}
 
 Camera::~Camera() = default;
-
-void Camera::lookAt(const CVector3& place, const CVector3& target, const CVector3& up) {
-    const CVector3 forward = normalizeVector3(target - place), right = rightOf(forward, up);
-    const CMatrix3 turn = transposeMatrix3({{right, cross(forward, right), forward}});
-    setOrientation(matrixToQuat(turn), -transformDirection(place, turn));
-}
 
 // clang-format off
 

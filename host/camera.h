@@ -6,6 +6,10 @@
 
 namespace host {
 
+// Moves any camera, as that of a view, to a place where it looks at another one. `up` shows upwards in the picture;
+// looking along it, any direction may.
+void lookAt(renderer::ICamera& camera, const CVector3& place, const CVector3& target, const CVector3& up = {0, 1, 0});
+
 // A camera for `IRenderer::createDrawing`:
 //
 //     host::Camera camera(16.0f / 9);
@@ -19,8 +23,9 @@ public:
     explicit Camera(float aspect);  // width over height
     ~Camera() override;
 
-    // From a place to another one. `up` shows upwards in the picture; looking along it, any direction may.
-    void lookAt(const CVector3& place, const CVector3& target, const CVector3& up = {0, 1, 0});
+    void lookAt(const CVector3& place, const CVector3& target, const CVector3& up = {0, 1, 0}) {
+        host::lookAt(*this, place, target, up);
+    }
 
     void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
     void getOrientation(CQuat* rotation, CVector3* translation) override;
