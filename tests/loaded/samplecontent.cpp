@@ -1,0 +1,114 @@
+#include "folders.h"
+#include "foundation/text.h"
+#include "host/description.h"
+#include "host/host.h"
+#include "host/module.h"
+#include "norvane/detailedobjects.h"
+#include "norvane/geometry.h"
+#include "norvane/prefabs.h"
+#include "scratch.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+// People begin with copies of the sample content, so it must pass the module's own checks. Its particle systems have a
+// test of their own.
+
+namespace {
+
+using namespace renderer;
+
+std::vector<std::filesystem::path> findFiles(const std::filesystem::path& folder) {
+    std::vector<std::filesystem::path> files;
+    for (const auto& file : std::filesystem::recursive_directory_iterator(folder))
+        if (file.is_regular_file()) files.push_back(std::filesystem::relative(file.path(), folder));
+    return files;
+}
+
+// Meshes may have more than their effects use: whoever copies one can then give it another effect.
+void expectSound(const host::Validator& validator) {
+    for (const auto& [kind, location, message, detail] : validator.reports)
+        if (message != u"Stream is not used by effect")
+            ADD_FAILURE() << wideToUtf8(location) << ": " << wideToUtf8(message) << " " << wideToUtf8(detail);
+}
+
+class SampleContent : public testing::Test {
+protected:
+    SampleContent() {
+        if (!renderer_) throw std::runtime_error(host_.sink.lastText());
+        renderer_->getPrefabManager()->setKeepInitData(true);
+    }
+
+    void checkPrefab(const std::filesystem::path& name);
+    void checkScenery(const std::filesystem::path& folder, const host::Element& element);
+
+    const std::filesystem::path data_ = sampleDataFolder;
+    host::Module module_;
+    host::Host host_{data_, scratchFolder(), "<renderer><NullDev/></renderer>"};
+    ReleasePtr<IRenderer> renderer_ = host_.createRenderer(*module_.factory(), {.width = 8, .height = 8});
+};
+
+// Its file alone knows of which kind it is.
+void SampleContent::checkPrefab(const std::filesystem::path& name) {
+    SCOPED_TRACE(name);
+    const std::vector<host::Validator::Report> otherKind = {
+        {engine::IValidator::error, u"Geometry", u"Can't load prefab", u"invalid prefab type"}};
+    int kinds = 0;
+    for (const auto validate : {&IPrefabManager::validateRigidPrefab, &IPrefabManager::validateBAnimPrefab,
+                                &IPrefabManager::validatePrimitivePrefab}) {
+        host::Validator validator;
+        host::UsageCollector usage;
+        (renderer_->getPrefabManager()->*validate)(name.u16string().c_str(), &validator, &usage);
+        if (validator.reports == otherKind) continue;
+        expectSound(validator);
+        ++kinds;
+    }
+    EXPECT_EQ(kinds, 1);
+}
+
+// What a place has besides its prefabs: rooms, grounds and meadows.
+void SampleContent::checkScenery(const std::filesystem::path& folder, const host::Element& element) {
+    const std::string kind = element.name();
+    if (kind != "Level" && kind != "Static" && kind != "Meadow") return;
+    const std::filesystem::path path = folder / element.get<std::string>("file");
+    SCOPED_TRACE(path);
+    const auto file = host::owned(host_.files.openReader(path.u16string().c_str()));
+    IReadStream* const stream = queryInterface<IReadStream>(file.get());
+    IXmlReaderNode* const description = &element.node();
+    IGeneric* importData = nullptr;
+    const auto check = [&](auto* loaded) {
+        const auto scenery = host::owned(loaded);
+        const auto source = host::owned(importData);
+        ASSERT_TRUE(scenery) << host_.sink.lastText();
+        ASSERT_TRUE(source) << "without it, nobody can change what was loaded";
+        host::Validator validator;
+        host::UsageCollector usage;
+        scenery->validate(&validator, &usage, importData);
+        expectSound(validator);
+    };
+    if (kind == "Level")
+        check(renderer_->loadGeometryLevel(stream, description, 0, &host_.sink, &importData));
+    else if (kind == "Static")
+        check(renderer_->loadGeometryStatic(stream, description, 0, &host_.sink, &importData));
+    else
+        check(renderer_->loadDetailedObjectAnim(stream, description, 0, nullptr, &host_.sink, &importData));
+}
+
+}  // namespace
+
+TEST_F(SampleContent, HasSoundPrefabs) {
+    for (const std::filesystem::path& name : findFiles(data_ / "prefab")) checkPrefab(name);
+}
+
+TEST_F(SampleContent, HasSoundPlaces) {
+    int places = 0;
+    for (const std::filesystem::path& file : findFiles(data_ / "level")) {
+        if (file.filename() != "content.xml") continue;
+        ++places;
+        const host::Description content(host_.files, "level" / file);
+        for (const host::Element& element : content.root().children())
+            checkScenery("level" / file.parent_path(), element);
+    }
+    EXPECT_GE(places, 2);
+}
