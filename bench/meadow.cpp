@@ -47,14 +47,7 @@ struct View {
     }
 
     // Down; with `ahead`, farther to where the field ends.
-    void look(float ahead) {
-        host::Camera camera(1);
-        camera.lookAt({20, 42, 20}, {20, 0, 20 + ahead}, {0, 0, 1});
-        CQuat rotation;
-        CVector3 translation;
-        camera.getOrientation(&rotation, &translation);
-        view->getCamera()->setOrientation(rotation, translation);
-    }
+    void look(float ahead) { host::lookAt(*view->getCamera(), {20, 42, 20}, {20, 0, 20 + ahead}, {0, 0, 1}); }
     uint32_t render(ISceneView::IRenderCallback* callback = nullptr) {
         SCENE_RENDER_STAT statistics;
         renderer.beginScene();

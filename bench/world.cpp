@@ -30,11 +30,7 @@ public:
     }
 
     void look(const host::Element& view) {
-        camera_.lookAt(view.get<CVector3>("at"), view.get<CVector3>("look"));
-        CQuat rotation;
-        CVector3 translation;
-        camera_.getOrientation(&rotation, &translation);
-        view_->getCamera()->setOrientation(rotation, translation);
+        host::lookAt(*view_->getCamera(), view.get<CVector3>("at"), view.get<CVector3>("look"));
     }
 
     void frame() {
@@ -52,7 +48,6 @@ private:
     ReleasePtr<ISceneView> view_ =
         host::owned(place_.scene().createView(renderer_->getPrimarySurface(), nullptr, nullptr));
     host::Description walk_{host_.files, "world/walk.xml"};
-    host::Camera camera_{1};
 };
 
 }  // namespace

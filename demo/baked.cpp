@@ -32,7 +32,6 @@ private:
     ReleasePtr<ISceneView> view_ =
         host::owned(place_.scene().createView(renderer_->getPrimarySurface(), nullptr, nullptr));
     Flight flight_{host::Description(files(), "world/room/walk.xml").root().children("Flight").at(0)};
-    host::Camera camera_{1};
     IGeometryRigid& ball_ = place_.thing("ball");
     ReleasePtr<IFont> title_ = createFont(40, true), label_ = createFont(18, false);
 };
@@ -50,11 +49,7 @@ BakedRoom::BakedRoom(const Display& display) : HostedScene(display, "<renderer><
 
 void BakedRoom::moveCamera(double seconds) {
     const auto [at, look] = flight_.find(seconds);
-    camera_.lookAt(at, look);
-    CQuat rotation;
-    CVector3 translation;
-    camera_.getOrientation(&rotation, &translation);
-    view_->getCamera()->setOrientation(rotation, translation);
+    host::lookAt(*view_->getCamera(), at, look);
 }
 
 // From the sun into the shade and back, slower at both ends.

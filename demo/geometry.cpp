@@ -71,7 +71,6 @@ private:
                    *scene_,
                    {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {2.45f, 2.9f, 5.7f}}},
                    {.effect = u"TARTAN", .width = 1.9f, .height = 1.3f, .pictures = {1.5f, 1}}};
-    host::Camera camera_{1};
     ReleasePtr<IFont> title_ = createFont(40, true), label_ = createFont(18, false);
 };
 
@@ -149,11 +148,7 @@ void Geometries::draw(double seconds, double frameTime) {
     // Along a narrow ellipse, through the door and back.
     const float way = 0.2f * time, sine = std::sin(way), cosine = std::cos(way);
     const CVector3 eye = {0.4f * sine, 1.8f, 3 - 5.5f * cosine};
-    camera_.lookAt(eye, eye + CVector3{0.4f * cosine, -0.2f, 5.5f * sine});
-    CQuat rotation;
-    CVector3 translation;
-    camera_.getOrientation(&rotation, &translation);
-    view_->getCamera()->setOrientation(rotation, translation);
+    host::lookAt(*view_->getCamera(), eye, eye + CVector3{0.4f * cosine, -0.2f, 5.5f * sine});
     view_->getCamera()->setFov(0.9f);
 
     SCENE_RENDER_STAT statistics;

@@ -116,7 +116,6 @@ private:
     IGeometryStatic* surface_ = nullptr;  // of the water
     double lastFrame_ = 0;
     WText keys_;  // what they do, and what was chosen
-    host::Camera camera_{1};
     ReleasePtr<IFont> title_ = createFont(40, true), label_ = createFont(18, false);
 };
 
@@ -237,11 +236,7 @@ void Gallery::draw(double seconds, double frameTime) {
     surface_->advanceTextures(static_cast<uint32_t>(std::clamp(seconds - lastFrame_, 0.0, 1.0) * 1e9));
     lastFrame_ = seconds;
     lamp_->setPosition({6 * std::sin(0.5f * time), 1.5f, -2.2f + std::cos(0.5f * time)});
-    camera_.lookAt({1.5f * std::sin(0.2f * time), 2.6f, -16.5f}, {0, 0.6f, 0});
-    CQuat rotation;
-    CVector3 translation;
-    camera_.getOrientation(&rotation, &translation);
-    view_->getCamera()->setOrientation(rotation, translation);
+    host::lookAt(*view_->getCamera(), {1.5f * std::sin(0.2f * time), 2.6f, -16.5f}, {0, 0.6f, 0});
     view_->getCamera()->setFov(0.66f);
 
     renderer_->beginScene();

@@ -70,7 +70,6 @@ private:
     ReleasePtr<IGeneric> groundSource_, plantSource_, stoneSource_, treeSource_;
     bool isWindy_ = true;
     double shown_ = 0;
-    host::Camera camera_{1};
     ReleasePtr<IFont> title_ = createFont(40, true), label_ = createFont(18, false);
 };
 
@@ -198,11 +197,7 @@ void Meadow::moveCamera(float time) {
     const float way = 0.5f - 0.5f * std::cos(0.05f * time);
     const float z = -20.5f + 15 * way, x = 0.6f + 2.6f * std::sin(0.17f * z + 1.1f) + 0.04f * (z + 20);
     const CVector3 eye = {x, heightAt(x, z) + 1.5f + 4 * way, z};
-    camera_.lookAt(eye, eye + CVector3{0.25f - 0.5f * way, -0.08f - 0.25f * way, 1});
-    CQuat rotation;
-    CVector3 translation;
-    camera_.getOrientation(&rotation, &translation);
-    view_->getCamera()->setOrientation(rotation, translation);
+    host::lookAt(*view_->getCamera(), eye, eye + CVector3{0.25f - 0.5f * way, -0.08f - 0.25f * way, 1});
 }
 
 void Meadow::draw(double seconds, double frameTime) {

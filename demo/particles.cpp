@@ -153,7 +153,6 @@ private:
     IGeometryRigid* censer_ = nullptr;
     std::array<IGeometryParticles*, exhibitCount> particles_{};
     double moment_ = 0;
-    host::Camera camera_{1};
     ReleasePtr<IFont> title_ = createFont(40, true), label_ = createFont(18, false);
 };
 
@@ -266,11 +265,7 @@ void Particles::draw(double seconds, double frameTime) {
     const auto time = static_cast<float>(seconds);
     advance(seconds);
     flicker(time);
-    camera_.lookAt({1.2f * std::sin(0.2f * (time - 2)), 1.35f, -7.6f}, {0, 1.5f, 0});
-    CQuat rotation;
-    CVector3 translation;
-    camera_.getOrientation(&rotation, &translation);
-    view_->getCamera()->setOrientation(rotation, translation);
+    host::lookAt(*view_->getCamera(), {1.2f * std::sin(0.2f * (time - 2)), 1.35f, -7.6f}, {0, 1.5f, 0});
     view_->getCamera()->setFov(0.78f);
 
     renderer_->beginScene();

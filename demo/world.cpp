@@ -53,7 +53,6 @@ private:
     Input input_;
     double lastFrame_ = 0;
     double flightBegin_;
-    host::Camera camera_{1};
     ReleasePtr<IFont> title_ = createFont(40, true), label_ = createFont(18, false);
 };
 
@@ -107,12 +106,8 @@ void World::moveCamera(double seconds) {
     lastFrame_ = seconds;
     const Flight::Moment moment =
         isWalking_ ? Flight::Moment{walker_.eye(), walker_.look()} : flight_.find(seconds - flightBegin_);
-    camera_.lookAt(moment.at, moment.look);
+    host::lookAt(*view_->getCamera(), moment.at, moment.look);
     place_.lookFrom(moment.at);
-    CQuat rotation;
-    CVector3 translation;
-    camera_.getOrientation(&rotation, &translation);
-    view_->getCamera()->setOrientation(rotation, translation);
 }
 
 // For people, not for pictures.
