@@ -6,7 +6,8 @@
 
 #include <stdexcept>
 
-// A host whose renderers draw with OpenGL, unless the configuration says otherwise. Their caches stay from one run to the next.
+// A host whose renderers draw with OpenGL, unless the configuration says otherwise. Their caches stay from one run to
+// the next.
 class BenchHost : public host::Host {
 public:
     explicit BenchHost(std::string_view configuration = "<renderer/>")

@@ -25,8 +25,8 @@ struct IGeometryDetailedObject : IGeometry {
     virtual void setName(const WChar* name) = 0;
     virtual void update(uint32_t microseconds) = 0;  // moves textures, and plants that sway
 
-    // Kinds of plants stand in the order of their colours, 0xFFRRGGBB. False, with the old plants in place, for a picture
-    // that cannot be read or means more than four million plants.
+    // Kinds of plants stand in the order of their colours, 0xFFRRGGBB. False, with the old plants in place, for a
+    // picture that cannot be read or means more than four million plants.
     virtual bool generatePlants(const WChar* nativePicturePath, IErrorSink* sink, IGeneric* importData) = 0;
     virtual uint32_t getPlantTypeCount() = 0;
     virtual uint32_t getPlantTypeColor(uint32_t type, IGeneric* importData) = 0;
