@@ -4,8 +4,8 @@
 #include "foundation/streams.h"
 #include "foundation/values.h"
 #include "host/host.h"
+#include "host/meshdescription.h"
 
-#include <charconv>
 #include <cmath>
 #include <numbers>
 #include <stdexcept>
@@ -13,17 +13,6 @@
 using namespace renderer;
 
 namespace {
-
-// One of a list, with the number of its type.
-std::string element(int type, std::initializer_list<float> numbers) {
-    std::string text = "<e t=\"" + std::to_string(type) + "\">";
-    for (const float number : numbers) {
-        char digits[32];
-        text.append(digits, std::to_chars(digits, std::end(digits), number).ptr).push_back(',');
-    }
-    text.pop_back();
-    return text + "</e>";
-}
 
 // Tangents come with a set of coordinates.
 #pragma pack(push, 1)
@@ -87,27 +76,18 @@ Mesh turnOutline(const std::vector<CVector2>& outline, uint32_t sides) {
 }
 
 std::string describeMesh(const Mesh& mesh, const std::string& texture) {
-    std::string positions, normals, coordinates, faces;
-    for (const auto& [position, normal, uv, tangent] : mesh.vertices) {
-        positions += element(7, {position.x, position.y, position.z});
-        normals += element(7, {normal.x, normal.y, normal.z});
+    host::MeshDescription description = {.materials = {{texture, texture + ".tga"}}};
+    for (const Mesh::Vertex& vertex : mesh.vertices) {
+        description.positions.push_back(vertex.position);
+        description.normals.push_back(vertex.normal);
     }
-    for (size_t i = 0; i < mesh.faces.size(); i += 3) {
-        std::string corners;
-        coordinates += "<e>";
-        for (size_t corner = i; corner < i + 3; ++corner) {
-            const CVector2& uv = mesh.vertices[mesh.faces[corner]].uv;
-            coordinates += element(6, {uv.x, uv.y});
-            corners += element(2, {static_cast<float>(mesh.faces[corner])});
-        }
-        coordinates += "</e>";
-        faces += "<e>" + corners + corners + element(2, {0}) + "</e>";
-    }
-    return "<root><Mesh><Materials><e><Name t=\"5\">" + texture +
-           "</Name><Type t=\"5\">std</Type><DiffuseMap><Name t=\"5\">" + texture +
-           ".tga</Name></DiffuseMap></e></Materials><Vertices>" + positions + "</Vertices><Normals>" + normals +
-           "</Normals><Coords><Diffuse>" + element(2, {0}) + coordinates + "</Diffuse></Coords><Faces>" + faces +
-           "</Faces></Mesh></root>";
+    const auto corner = [&](size_t i) {
+        const uint32_t vertex = mesh.faces[i];
+        return host::MeshDescription::Corner{vertex, vertex, mesh.vertices[vertex].uv};
+    };
+    for (size_t i = 0; i < mesh.faces.size(); i += 3)
+        description.faces.push_back({{corner(i), corner(i + 1), corner(i + 2)}});
+    return description.text();
 }
 
 Mesh makeBall() {

@@ -1,7 +1,7 @@
 #include "mesh.h"
 
 #include "foundation/math.h"
-#include "foundation/values.h"
+#include "host/meshdescription.h"
 #include "samples/noise.h"
 
 #include <numbers>
@@ -71,28 +71,15 @@ MeshSource shapePlant(const Plant& plant, const Growth& growth) {
 }
 
 std::string MeshSource::describe(const std::string& texture) const {
-    std::string positions, normals, coordinates, corners;
+    host::MeshDescription description = {.materials = {{texture, texture + ".tga"}}};
     const auto shorter = [](float value) { return std::round(value * 10000) / 10000; };
-    const auto vector = [&](const CVector3& value) {
-        return "\n  <e t=\"7\">" + toText(eachComponent(shorter, value)) + "</e>";
-    };
     for (const Vertex& vertex : vertices) {
-        positions += vector(vertex.position);
-        normals += vector(vertex.normal);
+        description.positions.push_back(eachComponent(shorter, vertex.position));
+        description.normals.push_back(eachComponent(shorter, vertex.normal));
     }
-    for (const std::array<uint32_t, 3>& face : faces) {
-        corners += "\n  <e>";
-        coordinates += "\n  <e>";
-        for (int twice = 0; twice < 2; ++twice)  // positions, normals
-            for (const uint32_t corner : face) corners += "<e t=\"2\">" + std::to_string(corner) + "</e>";
-        for (const uint32_t corner : face)
-            coordinates += "<e t=\"6\">" + toText(eachComponent(shorter, vertices[corner].coordinates)) + "</e>";
-        corners += "<e t=\"2\">0</e></e>";
-        coordinates += "</e>";
-    }
-    return "<root><Mesh>\n <Materials><e><Name t=\"5\">" + texture +
-           "</Name><Type t=\"5\">std</Type><DiffuseMap><Name t=\"5\">" + texture +
-           ".tga</Name></DiffuseMap></e></Materials>\n <Vertices>" + positions + "</Vertices>\n <Normals>" + normals +
-           "</Normals>\n <Coords><Diffuse><e t=\"2\">0</e>" + coordinates + "</Diffuse></Coords>\n <Faces>" + corners +
-           "</Faces>\n</Mesh></root>\n";
+    const auto corner = [&](uint32_t vertex) {
+        return host::MeshDescription::Corner{vertex, vertex, eachComponent(shorter, vertices[vertex].coordinates)};
+    };
+    for (const auto& [a, b, c] : faces) description.faces.push_back({{corner(a), corner(b), corner(c)}});
+    return description.text();
 }

@@ -4,20 +4,16 @@
 #include "foundation/streams.h"
 #include "foundation/text.h"
 #include "foundation/values.h"
+#include "host/meshdescription.h"
 #include "journal.h"
 #include "norvane/prefabs.h"
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 using namespace renderer;
 
 namespace {
-
-void addValue(std::string& text, int type, const std::string& value) {
-    text += "<e t=\"" + std::to_string(type) + "\">" + value + "</e>";
-}
 
 float distanceTo(const Mesh::Bone& bone, const CVector3& place) {
     const CVector3 way = bone.to - bone.from;
@@ -26,59 +22,30 @@ float distanceTo(const Mesh::Bone& bone, const CVector3& place) {
 }
 
 // A place that can follow several bones follows the nearest most, so that joints are soft.
-std::string describeSkin(const Mesh& mesh) {
-    constexpr int number = 2, fraction = 4, text = 5, vector = 7, rotation = 9;
-    if (mesh.bones.empty()) return {};
-    std::string result = "<SkinData><Bones>";
-    for (const Mesh::Bone& bone : mesh.bones)
-        result += "<Bone><FullName t=\"" + std::to_string(text) + "\">" + bone.name + "</FullName><Rotation t=\"" +
-                  std::to_string(rotation) + "\">0,0,0,1</Rotation><Translation t=\"" + std::to_string(vector) + "\">" +
-                  toText(bone.from) + "</Translation></Bone>";
-    result += "</Bones><Weights>";
-    for (size_t position = 0; position < mesh.positions.size(); ++position) {
-        const std::vector<uint32_t>& followed = mesh.followed[position];
-        std::vector<float> weights;
-        for (const uint32_t bone : followed)
-            weights.push_back(1 / (std::pow(distanceTo(mesh.bones[bone], mesh.positions[position]), 4.0f) + 1e-6f));
-        const float sum = std::accumulate(weights.begin(), weights.end(), 0.0f);
-        result += "<e>";
-        for (size_t i = 0; i < followed.size(); ++i) {
-            result += "<e>";
-            addValue(result, number, std::to_string(followed[i]));
-            addValue(result, fraction, toText(weights[i] / sum));
-            result += "</e>";
-        }
-        result += "</e>";
+std::vector<host::MeshDescription::Weight> weigh(const Mesh& mesh, size_t position) {
+    std::vector<host::MeshDescription::Weight> weights;
+    float sum = 0;
+    for (const uint32_t bone : mesh.followed[position]) {
+        const float distance = distanceTo(mesh.bones[bone], mesh.positions[position]);
+        weights.push_back({bone, 1 / (std::pow(distance, 4.0f) + 1e-6f)});
+        sum += weights.back().share;
     }
-    return result + "</Weights></SkinData>";
+    for (host::MeshDescription::Weight& weight : weights) weight.share /= sum;
+    return weights;
 }
 
-// The mesh with the names of its materials, whose textures come with their effects. Tangents come as a stream.
+// The mesh with the names of its materials, whose textures come with their effects. Normals and tangents come as
+// streams.
 std::string describe(const Mesh& mesh) {
-    constexpr int number = 2, plane = 6, vector = 7;
-    std::string result = "<root><Mesh><Materials>";
-    for (const std::string& material : mesh.materials)
-        result += "<e><Name t=\"5\">" + material +
-                  "</Name><Type t=\"5\">std</Type><DiffuseMap><Name t=\"5\"></Name></DiffuseMap></e>";
-    result += "</Materials><Vertices>";
-    for (const CVector3& position : mesh.positions) addValue(result, vector, toText(position));
-    result += "</Vertices><Normals>";
-    addValue(result, vector, "0,1,0");
-    result += "</Normals><Coords><Diffuse><e t=\"2\">0</e>";
-    for (const Mesh::Face& face : mesh.faces) {
-        result += "<e>";
-        for (const CVector2& uv : face.uvs) addValue(result, plane, toText(uv));
-        result += "</e>";
-    }
-    result += "</Diffuse></Coords><Faces>";
-    for (const Mesh::Face& face : mesh.faces) {
-        result += "<e>";
-        for (const uint32_t position : face.positions) addValue(result, number, std::to_string(position));
-        for (int corner = 0; corner < 3; ++corner) addValue(result, number, "0");
-        addValue(result, number, std::to_string(face.material));
-        result += "</e>";
-    }
-    return result + "</Faces></Mesh>" + describeSkin(mesh) + "</root>";
+    host::MeshDescription description = {.positions = mesh.positions};
+    for (const std::string& material : mesh.materials) description.materials.push_back({material, ""});
+    for (const auto& [positions, normals, uvs, material] : mesh.faces)
+        description.faces.push_back(
+            {{{positions[0], 0, uvs[0]}, {positions[1], 0, uvs[1]}, {positions[2], 0, uvs[2]}}, material});
+    for (const Mesh::Bone& bone : mesh.bones) description.bones.push_back({bone.name, bone.from});
+    if (!mesh.bones.empty())
+        for (size_t i = 0; i < mesh.positions.size(); ++i) description.weights.push_back(weigh(mesh, i));
+    return description.text();
 }
 
 // What the corners of a material have.
@@ -116,22 +83,6 @@ void addFace(Corners& corners, const Mesh& mesh, const Mesh::Face& face, float s
     }
 }
 
-std::string describePortals(const Mesh& mesh) {
-    constexpr int number = 2, vector = 7;
-    std::string vertices, faces;
-    for (size_t portal = 0; portal < mesh.portals.size(); ++portal) {
-        faces += "<e>";
-        for (size_t corner = 0; corner < 4; ++corner) {
-            addValue(vertices, vector, toText(mesh.portals[portal][corner]));
-            addValue(faces, number, std::to_string(4 * portal + corner));
-        }
-        addValue(faces, number, "0");
-        faces += "</e>";
-    }
-    return R"(<root><Transform><e t="9">0,0,0,1</e><e t="7">0,0,0</e></Transform><Mesh><Vertices>)" + vertices +
-           "</Vertices><PolyFaces>" + faces + "</PolyFaces></Mesh></root>";
-}
-
 void setTint(IMaterial& material, const CVector3& tint) {
     IEffectParametersDesc& parameters = *material.getEffect()->getVectorParameters();
     for (uint32_t i = 0; i < parameters.getCount(); ++i) {
@@ -154,7 +105,11 @@ Importer::Importer(const std::filesystem::path& data, const std::filesystem::pat
 }
 
 uint32_t Importer::hash(const Mesh& mesh) const {
-    std::string source = describe(mesh) + describePortals(mesh);
+    std::string source = describe(mesh) + host::describePortals(mesh.portals);
+    // Without line breaks and what indents lines: a new layout makes no other mesh.
+    bool isIndent = false;
+    std::erase_if(source,
+                  [&](char character) { return isIndent = character == '\n' || (isIndent && character == ' '); });
     for (const Mesh::Face& face : mesh.faces)
         for (const CVector3& normal : face.normals) source += toText(normal);
     for (const std::string& name : mesh.materials) {
@@ -243,7 +198,7 @@ Importer::Scenery Importer::importStatic(const Mesh& mesh) {
 }
 
 Importer::Scenery Importer::importLevel(const Mesh& mesh) {
-    const std::string description = describe(mesh), openings = describePortals(mesh);
+    const std::string description = describe(mesh), openings = host::describePortals(mesh.portals);
     CMemoryReadStream source(description), portals(openings);
     IGeneric* importData = nullptr;
     IGeometryLevel* const level = renderer_->createGeometryLevel(&source, nullptr, &host_.sink, &importData);

@@ -6,6 +6,7 @@
 #include "geometry/import/importmaterials.h"
 #include "geometry/import/importsimplemesh.h"
 #include "geometry/import/meshdescription.h"
+#include "host/meshdescription.h"
 #include "meshtext.h"
 #include "testrooms.h"
 
@@ -82,6 +83,27 @@ TEST_F(MeshImport, ReadsAllThatADescriptionSays) {
     EXPECT_EQ(material.mesh().faces, std::vector<Face>(1, {0, 1, 2}));
     EXPECT_EQ(material.findValues<CVector3>(0)[2], (CVector3{0, 0, -1}));
     EXPECT_EQ(material.findValues<CVector2>(1000)[2], (CVector2{1, 0}));
+}
+
+TEST_F(MeshImport, ReadsWhatHostsWrite) {
+    host::MeshDescription description;
+    description.materials = {{"sand & <stone>", "brick.tga"}, {"glass", ""}};
+    description.positions = {{0, 0, 0}, {0, 1, 0}, {1, 1, 0.25f}};
+    description.faces = {{{{0, 0, {0, 1}}, {1, 0, {0, 0}}, {2, 0, {1, 0}}}, 1},
+                         {{{2, 0, {1, 0}}, {1, 0, {0, 0}}, {0, 0, {0, 0.5f}}}, 0}};
+    ImportedMesh mesh = import(description.text());
+    ASSERT_EQ(mesh.materials.size(), 2u);
+    EXPECT_EQ(mesh.materials[0].name, "sand & <stone>");
+    EXPECT_EQ(mesh.materials[0].diffuseTexture, 1000u);
+    EXPECT_EQ(mesh.materials[1].name, "glass");
+    const CGeomMaterialLMap stone(std::move(mesh.materials[0].mesh));
+    EXPECT_EQ(stone.mesh().positions, (std::vector<CVector3>{{1, 1, 0.25f}, {0, 1, 0}, {0, 0, 0}}));
+    EXPECT_EQ(stone.findValues<CVector2>(1000)[2], (CVector2{0, 0.5f}));
+
+    description.normals = {{0, 0, 1}, {0, 0, -1}};
+    for (host::MeshDescription::Corner& corner : description.faces[1].corners) corner.normal = 1;
+    mesh = import(description.text());
+    EXPECT_EQ(CGeomMaterialLMap(std::move(mesh.materials[0].mesh)).findValues<CVector3>(0)[0], (CVector3{0, 0, -1}));
 }
 
 TEST_F(MeshImport, NamesWhatIsWrong) {

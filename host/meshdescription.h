@@ -1,0 +1,55 @@
+#pragma once
+
+#include "norvane/base.h"
+
+#include <array>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace host {
+
+// A mesh on its way into the description that the renderer imports, for programs that make content:
+//
+//     host::MeshDescription flag;
+//     flag.materials = {{"cloth", "flag.tga"}};
+//     flag.positions = {{0, 0, 0}, {0, 1, 0}, {2, 0.5f, 0}};
+//     flag.normals = {{0, 0, -1}};
+//     flag.faces = {{{{0, 0, {0, 1}}, {1, 0, {0, 0}}, {2, 0, {1, 0.5f}}}}};
+//     std::ofstream("flag.xml") << flag.text();
+struct MeshDescription {
+    struct Material {
+        std::string name;
+        std::string texture;  // a picture's file, or empty where the effect brings its textures
+    };
+    struct Corner {
+        uint32_t position, normal;
+        CVector2 uv;
+    };
+    struct Face {
+        Corner corners[3];  // clockwise, seen from the front
+        uint32_t material = 0;
+    };
+    struct Bone {
+        std::string name;
+        CVector3 at;
+    };
+    struct Weight {
+        uint32_t bone;
+        float share;  // those of a position are 1 together
+    };
+
+    std::string text() const;
+
+    std::vector<Material> materials = {};
+    std::vector<CVector3> positions = {};
+    std::vector<CVector3> normals = {};  // none where the materials get theirs as a stream: corners then say 0
+    std::vector<Face> faces = {};
+    std::vector<Bone> bones = {};                   // of a character
+    std::vector<std::vector<Weight>> weights = {};  // by each position, if there are bones
+};
+
+// The openings between the rooms of a level, which `importPortals` reads: docs/levels.md.
+std::string describePortals(std::span<const std::array<CVector3, 4>> portals);
+
+}  // namespace host
