@@ -175,9 +175,9 @@ void Importer::importPrefab(const std::string& name, const Mesh& mesh) {
     IGeneric* importData = nullptr;
     if (isCharacter) {
         const ReleasePtr<ICompositeGeometry> owner(renderer_->createCompositeGeometryEx(0));
-        IGeometryBAnim* const instance =
-            renderer_->createGeometryBAnim(owner.get(), wideName.c_str(), &host_.sink, &importData);
-        choose(instance, importData);
+        const ReleasePtr<IGeometryBAnim> instance(
+            renderer_->createGeometryBAnim(owner.get(), wideName.c_str(), &host_.sink, &importData));
+        choose(instance.get(), importData);
     } else {
         const ReleasePtr<IGeometryRigid> instance(
             renderer_->createGeometryRigidEx(wideName.c_str(), &host_.sink, &importData));
