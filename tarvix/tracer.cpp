@@ -14,8 +14,9 @@ namespace tarvix {
 
 namespace {
 
-constexpr size_t batchSize = 16384, chunkSize = 256;  // casts
-constexpr size_t maxWaitingBatches = 8;
+// Casts. Batches are large, for tracing is faster than queueing: threads that wait for the next one burn their time.
+constexpr size_t batchSize = 131072, chunkSize = 256;
+constexpr size_t maxWaitingBatches = 1;
 
 // Rays that start on a surface pass whatever lies in its plane up to here.
 constexpr float surfaceDistance = 0.001f;
