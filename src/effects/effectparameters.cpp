@@ -357,22 +357,30 @@ bool CLocalEffectParameters::setTextureSource(uint32_t index, TextureSourcePtr s
 
 void CLocalEffectParameters::resetBool(uint32_t index) {
     auto* const remap = getRenderData().remap_.get();
-    if (remap && index < remap->bools.size()) remap->bools[index] = &getSharedParameters().bools[index];
+    if (!remap || index >= remap->bools.size()) return;
+    remap->bools[index] = &getSharedParameters().bools[index];
+    onLocalBoolChanged(index);
 }
 
 void CLocalEffectParameters::resetLong(uint32_t index) {
     auto* const remap = getRenderData().remap_.get();
-    if (remap && index < remap->longs.size()) remap->longs[index] = &getSharedParameters().longs[index];
+    if (!remap || index >= remap->longs.size()) return;
+    remap->longs[index] = &getSharedParameters().longs[index];
+    onLocalLongChanged(index);
 }
 
 void CLocalEffectParameters::resetFloat(uint32_t index) {
     auto* const remap = getRenderData().remap_.get();
-    if (remap && index < remap->floats.size()) remap->floats[index] = &getSharedParameters().floats[index];
+    if (!remap || index >= remap->floats.size()) return;
+    remap->floats[index] = &getSharedParameters().floats[index];
+    onLocalFloatChanged(index);
 }
 
 void CLocalEffectParameters::resetVector(uint32_t index) {
     auto* const remap = getRenderData().remap_.get();
-    if (remap && index < remap->vectors.size()) remap->vectors[index] = &getSharedParameters().vectors[index];
+    if (!remap || index >= remap->vectors.size()) return;
+    remap->vectors[index] = &getSharedParameters().vectors[index];
+    onLocalVectorChanged(index);
 }
 
 void CLocalEffectParameters::resetTexture(uint32_t index) {
@@ -381,6 +389,7 @@ void CLocalEffectParameters::resetTexture(uint32_t index) {
     object.remap_->textures[index] = object.getTextureSlot(index);
     std::vector<TextureSourcePtr>& localTextures = object.localValues_->textures;
     if (index < localTextures.size()) localTextures[index].reset();
+    onLocalTextureChanged(index);
 }
 
 }  // namespace renderer

@@ -259,6 +259,7 @@ TEST_F(EffectParameters, OfAnObjectAreTheMaterialsUntilTheyAreSet) {
     local.resetFloat(1);
     local.resetTexture(1);
     local.resetBool(5);
+    EXPECT_EQ(object.notices, 6) << "a reset is a change, too";
     uint64_t texture = 0;
     EXPECT_TRUE(local.getFloat(1, &number) && local.getTextureID(1, &texture));
     EXPECT_EQ(std::pair(number, texture), std::pair(9.0f, brick));
