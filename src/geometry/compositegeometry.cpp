@@ -60,6 +60,7 @@ CCompositeGeometry::CCompositeGeometry(uint32_t identifier, IXmlReaderNode& desc
 }
 
 CCompositeGeometry::~CCompositeGeometry() {
+    vanish();  // while it can still tell its members that their lights are gone
     for (const Member& member : members_) member.geometry->compositeReleased();
 }
 

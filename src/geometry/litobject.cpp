@@ -41,12 +41,14 @@ void CLitObject::stand(CScene& scene, const Place& place) {
 }
 
 void CLitObject::vanish() {
+    const bool wasLit = lightReceiver_ != nullptr;
     shadowCaster_.reset();
     dynamicReceiver_.reset();
     lightReceiver_.reset();
     visibility_.reset();
     entity_.reset();
     lightingBox_.reset();
+    if (wasLit) lightsChanged({});  // it may still be drawn, and nobody tells it any more when a light ends
 }
 
 std::unique_ptr<CLightReceiverRecord> CLitObject::createLightReceiver(CGeomEntity& entity) {

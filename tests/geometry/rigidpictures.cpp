@@ -157,6 +157,19 @@ TEST(RigidPicture, HasTheLightOfItsPlace) {
     EXPECT_TRUE(matches(kit.render(), lit));
 }
 
+TEST(RigidPicture, LeavesTheLightOfItsPlaceWhenItIsPickedUp) {
+    CrateKit kit;
+    kit.scene->setAmbientColor({});
+    const ReleasePtr<ILight> lamp(kit.scenes.createLightDynamicDir({0, 0, 1}, {1, 1, 1}, 1));
+    kit.scene->addLight(lamp.get());
+    const auto crate = kit.create({0, 0, 10});
+    kit.scene->addGeometry(crate.get(), IScene::normal);
+    EXPECT_TRUE(kit.isDrawnAt(30, 24));
+    kit.scene->removeGeometry(crate.get());
+    kit.scene->addGeometry(crate.get(), IScene::foreground);
+    EXPECT_FALSE(kit.isDrawnAt(30, 24)) << "it would read the lamp when that has ended";
+}
+
 TEST(RigidPicture, MovesWithItsComposite) {
     CrateKit kit;
     const ReleasePtr<ICompositeGeometry> composite(kit.geometry.createCompositeGeometryEx(0));
