@@ -48,20 +48,31 @@ private:
     ScopedRenderState test_, function_;
 };
 
-// Fills what is drawn in one scope, also in a frame that shows its triangles as lines.
-class ScopedSolidFill {
+// A render state for one scope in the middle of other drawing, which gets its own value back.
+class ScopedForeignState {
 public:
-    explicit ScopedSolidFill(IDirect3DDevice9& device) : device_(device) {
-        device_.GetRenderState(D3DRS_FILLMODE, &before_);
-        device_.SetRenderState(D3DRS_FILLMODE, D3DFILL_SOLID);
+    ScopedForeignState(IDirect3DDevice9& device, D3DRENDERSTATETYPE state, DWORD value)
+        : device_(device), state_(state) {
+        device_.GetRenderState(state_, &before_);
+        device_.SetRenderState(state_, value);
     }
-    ~ScopedSolidFill() { device_.SetRenderState(D3DRS_FILLMODE, before_); }
-    ScopedSolidFill(const ScopedSolidFill&) = delete;
-    ScopedSolidFill& operator=(const ScopedSolidFill&) = delete;
+    ~ScopedForeignState() { device_.SetRenderState(state_, before_); }
+    ScopedForeignState(const ScopedForeignState&) = delete;
+    ScopedForeignState& operator=(const ScopedForeignState&) = delete;
 
 private:
     IDirect3DDevice9& device_;
-    DWORD before_ = D3DFILL_SOLID;
+    D3DRENDERSTATETYPE state_;
+    DWORD before_ = 0;
+};
+
+// Fills what is drawn in one scope, also in a frame that shows its triangles as lines.
+class ScopedSolidFill {
+public:
+    explicit ScopedSolidFill(IDirect3DDevice9& device) : fill_(device, D3DRS_FILLMODE, D3DFILL_SOLID) {}
+
+private:
+    ScopedForeignState fill_;
 };
 
 }  // namespace renderer

@@ -1,6 +1,7 @@
 #include "textures/movingtextures.h"
 
 #include "core/rendertargetstate.h"
+#include "core/scopedrenderstate.h"
 #include "textures/imagecomposer.h"
 #include "textures/imagecomposerbuilder.h"
 
@@ -26,7 +27,14 @@ void composeInto(RendererDevice& device, IDirect3DTexture9& texture, IImageCompo
                  const IC_PARAMS& values) {
     ComPtr<IDirect3DSurface9> target;
     if (FAILED(texture.GetSurfaceLevel(0, target.put()))) return;
-    const CRenderTargetState state(*device.device());
+    // Materials ask for it while a pass fills its queue, with the states of that pass.
+    constexpr DWORD allChannels = 15;
+    IDirect3DDevice9& d3dDevice = *device.device();
+    const ScopedForeignState states[] = {{d3dDevice, D3DRS_FILLMODE, D3DFILL_SOLID},
+                                         {d3dDevice, D3DRS_CULLMODE, D3DCULL_NONE},
+                                         {d3dDevice, D3DRS_ALPHABLENDENABLE, FALSE},
+                                         {d3dDevice, D3DRS_COLORWRITEENABLE, allChannels}};
+    const CRenderTargetState state(d3dDevice);
     if (SUCCEEDED(device.device()->SetRenderTarget(0, target.get()))) composer.render(values);
 }
 

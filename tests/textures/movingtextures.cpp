@@ -95,10 +95,15 @@ TEST(AnimatedTexture, BlendsItsFrames) {
     const TexturePtr texture = kit.textures.manager().loadAnimatedTexture(u"a.tex", false);
     ASSERT_TRUE(texture);
     source = texture->createInstance();
+    IDirect3DDevice9& device = *kit.core.device();
     const auto expect = [&](D3DCOLOR color) {
         kit.core.beginScene();
+        device.SetRenderState(D3DRS_CULLMODE, D3DCULL_CW);  // as in the middle of a mirror's picture
         source->prepare(TextureKind::flat);
         kit.core.endScene();
+        DWORD culled = 0;
+        device.GetRenderState(D3DRS_CULLMODE, &culled);
+        EXPECT_EQ(culled, D3DCULL_CW);
         auto* picture = static_cast<IDirect3DTexture9*>(source->getD3DTexture(TextureKind::flat));
         ASSERT_TRUE(picture);
         EXPECT_TRUE(
