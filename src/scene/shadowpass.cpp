@@ -191,7 +191,8 @@ void CShadowPass::drawDepth(const CRootSceneView& view, SceneFrame& frame) {
     device.Clear(0, nullptr, D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL, 0, 1, 0);
     const ScopedRenderState noColors(device, D3DRS_COLORWRITEENABLE, 0, allChannels);
     const ScopedQueue scope(queue_);
-    view.forEachGeometry(IScene::normal, [&](CGeometryView& geometry) { geometry.renderDepth(queue_, frame.main); });
+    for (const IScene::Layer layer : {IScene::normal, IScene::foreground})
+        view.forEachGeometry(layer, [&](CGeometryView& geometry) { geometry.renderDepth(queue_, frame.main); });
     queue_.render(frame.main, frame.statistics, nullptr, true);  // or it would switch the colours on
 }
 

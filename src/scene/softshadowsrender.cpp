@@ -66,8 +66,9 @@ void CSoftShadowsRender::drawDepth(const CRootSceneView& view, SceneFrame& frame
         device.Clear(0, nullptr, D3DCLEAR_ZBUFFER, 0, 1, 0);
     }
     const ScopedQueue scope(queue_);
-    view.forEachGeometry(IScene::normal,
-                         [&](CGeometryView& geometry) { geometry.renderShadowReceiver(queue_, frame.main); });
+    for (const IScene::Layer layer : {IScene::normal, IScene::foreground})
+        view.forEachGeometry(layer,
+                             [&](CGeometryView& geometry) { geometry.renderShadowReceiver(queue_, frame.main); });
     queue_.render(frame.main, frame.statistics);
 }
 
