@@ -39,9 +39,12 @@ public:
     }
 
 private:
+    // Hidden members take no part, and do not know the frame's camera.
     void forEach(auto&& call) {
-        for (const Member& member : composite_.members_)
-            if (ILightReceiverView* const view = member.geometry->getReceiverView(sceneView())) call(*view);
+        for (const Member& member : composite_.members_) {
+            ILightReceiverView* const view = member.geometry->getReceiverView(sceneView());
+            if (view && view->isReceiving()) call(*view);
+        }
     }
 
     CCompositeGeometry& composite_;

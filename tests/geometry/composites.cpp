@@ -13,7 +13,7 @@ struct Member final : CGeometryBase<IGeometry>, ICompositeGeometryMember {
     struct View final : CLitGeometryView {
         View(CSceneView& sceneView, Member& member) : CLitGeometryView(sceneView, member.views), member(member) {}
         CGeometryImpl& getGeometry() override { return member; }
-        bool isReceiving() override { return true; }
+        bool isReceiving() override { return member.isVisible(); }
         void setShadowed(bool shadowed) override { member.calls += shadowed ? " shadowed" : " plain"; }
         void drawSecondDepth(CViewRenderInfo&, const ShadowMapRecord&) override {}
         void drawShadow(CViewRenderInfo&, CShadowReceiverGroup&, bool) override {}
@@ -74,6 +74,9 @@ TEST(Composite, StandsForItsMembers) {
     EXPECT_EQ(hat->calls, " lit");
     kit.composite->getReceiverView(*kit.view)->setShadowed(true);
     EXPECT_EQ(hat->calls, " lit shadowed");
+    hat->setVisible(false);
+    kit.composite->getReceiverView(*kit.view)->setShadowed(false);
+    EXPECT_EQ(hat->calls, " lit shadowed") << "hidden";
 
     // Standing still costs nothing.
     kit.nextFrame();
