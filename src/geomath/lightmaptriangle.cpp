@@ -45,3 +45,17 @@ void rasterizeTriangleLightmapSet(ColorGrid& target, std::span<uint8_t> covered,
         return false;
     });
 }
+
+void rasterizeLightmapEdges(ColorGrid& target, std::span<uint8_t> covered, const std::array<CVector2, 3>& corners,
+                            const ColorGrid& source, const std::array<CVector2, 3>& sourceCorners) {
+    for (size_t i = 0; i < 3; ++i) {
+        const size_t next = (i + 1) % 3;
+        forEachTexelAlong(corners[i], corners[next], [&](int32_t x, int32_t y, float share) {
+            if (x < 0 || y < 0 || uint32_t(x) >= target.width || uint32_t(y) >= target.height) return;
+            const size_t texel = size_t(y) * target.width + x;
+            if (covered[texel]) return;
+            covered[texel] = 1;
+            target.texels[texel] = sample(source, sourceCorners[i] * (1 - share) + sourceCorners[next] * share);
+        });
+    }
+}

@@ -48,3 +48,18 @@ bool rasterizeTriangle(const CVector2& p0, const CVector2& p1, const CVector2& p
     }
     return false;
 }
+
+// Calls `visit(x, y, share)` for the four whole-numbered positions around each point of a line, with the share of the
+// way where the point lies. Some are visited more than once.
+template <typename Visit>
+void forEachTexelAlong(const CVector2& from, const CVector2& to, Visit&& visit) {
+    const float longest = std::max(std::abs(to.x - from.x), std::abs(to.y - from.y));
+    if (!(longest < 1 << 20)) return;
+    const int steps = static_cast<int>(std::ceil(longest * 2)) + 1;
+    for (int i = 0; i <= steps; ++i) {
+        const float share = static_cast<float>(i) / static_cast<float>(steps);
+        const CVector2 point = {from.x + (to.x - from.x) * share, from.y + (to.y - from.y) * share};
+        const auto x = static_cast<int32_t>(std::floor(point.x)), y = static_cast<int32_t>(std::floor(point.y));
+        for (int corner = 0; corner < 4; ++corner) visit(x + (corner & 1), y + (corner >> 1), share);
+    }
+}

@@ -169,14 +169,18 @@ LightmapLevels rasterizeLightmapPage(const LightmapType& type, uint32_t width, u
     const ColorRGB empty = type.isDirection() ? encodeDirection({}) : ColorRGB();
     ColorGrid page = {width, height, std::vector(size, empty)};
     CoverageMask covered(size);
-    for (size_t i = 0; i < faces.size(); ++i) {
-        const FaceSignal& face = faces[i];
-        if (!face.signal) continue;
-        const auto* texels = reinterpret_cast<const ColorRGB*>(face.signal);
-        const ColorGrid picture = {face.width, face.height, {texels, texels + size_t{face.width} * face.height}};
-        const CVector2* corners = &coords[3 * i];
-        rasterizeTriangleLightmapSet(page, covered, {corners[0], corners[1], corners[2]}, picture,
-                                     {face.coords[0], face.coords[1], face.coords[2]});
+    // First what lies on the faces, then what beside their edges they are read from: narrow ones pass between the
+    // texels.
+    for (const auto draw : {rasterizeTriangleLightmapSet, rasterizeLightmapEdges}) {
+        for (size_t i = 0; i < faces.size(); ++i) {
+            const FaceSignal& face = faces[i];
+            if (!face.signal) continue;
+            const auto* texels = reinterpret_cast<const ColorRGB*>(face.signal);
+            const ColorGrid picture = {face.width, face.height, {texels, texels + size_t{face.width} * face.height}};
+            const CVector2* corners = &coords[3 * i];
+            draw(page, covered, {corners[0], corners[1], corners[2]}, picture,
+                 {face.coords[0], face.coords[1], face.coords[2]});
+        }
     }
     if (type.isDirection()) {
         for (size_t i = 0; i < size; ++i) {

@@ -42,17 +42,21 @@ struct ChartRaster {
     uint32_t width() const { return static_cast<uint32_t>(columns.size()); }
 };
 
-// A texel for each that lies in a triangle or no more than `border` beside one.
+// A texel for each that a triangle is read from, or that lies no more than `border` beside one.
 std::vector<uint8_t> coverChart(std::span<const CVector2> points, const CVector2& offset, uint32_t width,
                                 uint32_t height, uint32_t border) {
     std::vector<uint8_t> covered(size_t{width} * height);
+    const auto cover = [&](int32_t x, int32_t y) {
+        const uint32_t column = x + border, row = y + border;
+        if (column < width && row < height) covered[size_t{row} * width + column] = 1;
+        return false;
+    };
     for (size_t i = 0; i < points.size(); i += 3) {
-        rasterizeTriangle(points[i] + offset, points[i + 1] + offset, points[i + 2] + offset,
-                          [&](int32_t x, int32_t y) {
-                              const uint32_t column = x + border, row = y + border;
-                              if (column < width && row < height) covered[size_t{row} * width + column] = 1;
-                              return false;
-                          });
+        const CVector2 corners[] = {points[i] + offset, points[i + 1] + offset, points[i + 2] + offset};
+        rasterizeTriangle(corners[0], corners[1], corners[2], cover);
+        for (size_t corner = 0; corner < 3; ++corner)
+            forEachTexelAlong(corners[corner], corners[(corner + 1) % 3],
+                              [&](int32_t x, int32_t y, float) { cover(x, y); });
     }
     // The border is a square around each texel: first along the rows, then along the columns.
     const auto spread = [&](uint32_t lines, size_t lineStep, uint32_t length, size_t step) {

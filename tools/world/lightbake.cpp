@@ -315,8 +315,7 @@ void LightBake::addSolid(Geometry& geometry, IGeneric* importData, const std::st
         object->setNoPhotonFlag(!queryInterface<IOccluderList>(&geometry));
     addPiece(geometry, importData, file, source + toText(place), bounds,
              [=, this, &geometry](IProgressCallback& progress) {
-                 // With a single texel between them, the edge of a chart can shine into its neighbour.
-                 const AtlasParams atlas = {.density = densities.empty() ? nullptr : densities.data(), .border = 2};
+                 const AtlasParams atlas = {.density = densities.empty() ? nullptr : densities.data(), .border = 1};
                  return geometry.storeBakedLighting(scene_.get(), object, channel, atlas, quality_.detail, importData,
                                                     &progress, &host_.sink);
              });
