@@ -87,9 +87,13 @@ public:
                 result.tooLarge.insert(group);
                 continue;
             }
-            const LightmapLevels levels =
-                rasterizeLightmapPage(pictures.type(), place.width, place.height, pictures.getSignals(faces),
-                                      place.coords, request_.atlas.border);
+            // A dark face has no picture. It may have room on the page all the same, which its neighbours would fill.
+            static constexpr float black[3] = {};
+            std::vector<FaceSignal> signals = pictures.getSignals(faces);
+            for (FaceSignal& signal : signals)
+                if (!signal.signal) signal = {1, 1, black, {}};
+            const LightmapLevels levels = rasterizeLightmapPage(pictures.type(), place.width, place.height, signals,
+                                                                place.coords, request_.atlas.border);
             const uint32_t lightmap = lightmaps.addLightmap(levels, pictures.type());
             for (size_t corner = 0; corner < place.coords.size(); ++corner) {
                 const uint32_t face = faces[corner / 3];
