@@ -20,24 +20,25 @@ public:
         const CVector3* const vertices = object.mesh().getVertices();
         for (size_t i = 0; i < 3; ++i) corners_[i] = transformPoint(vertices[indices[i]], object.placement());
         const auto& [a, b, c] = corners_;
-        middle_ = (a + b + c) / 3;
-        const float longestEdge = std::max({length(b - a), length(c - b), length(a - c)});
-        const float toNearestEdge = length(cross(b - a, c - a)) / (3 * longestEdge);
-        const float gap = gapToEdges(middle_);
-        pull_ = gap < toNearestEdge ? gap / toNearestEdge : 1;
+        const float gap = gapToEdges((a + b + c) / 3), doubleArea = length(cross(b - a, c - a));
+        leastWeights_ = CVector3{length(c - b), length(a - c), length(b - a)} * (gap / doubleArea);
+        const float sum = leastWeights_.x + leastWeights_.y + leastWeights_.z;
+        if (!(sum < 1)) leastWeights_ = leastWeights_ / sum;  // too small to keep off all edges
+        if (!(doubleArea > 0)) leastWeights_ = CVector3{1, 1, 1} / 3;
     }
 
     // A point that light meets. The weights of the first two corners may lead a little out of the face.
     CVector3 pointAt(float u, float v) const {
-        const float a = std::max(u, 0.0f), b = std::max(v, 0.0f), c = std::max(1 - u - v, 0.0f);
-        const CVector3 point = (corners_[0] * a + corners_[1] * b + corners_[2] * c) / (a + b + c);
-        return point + (middle_ - point) * pull_;
+        const CVector3 rest = maximum(CVector3{u, v, 1 - u - v} - leastWeights_, CVector3());
+        const float sum = rest.x + rest.y + rest.z, left = 1 - (leastWeights_.x + leastWeights_.y + leastWeights_.z);
+        const CVector3 weights = sum > 0 ? leastWeights_ + rest * (std::max(left, 0.0f) / sum) : leastWeights_;
+        const auto& [a, b, c] = corners_;
+        return a + (b - a) * weights.y + (c - a) * weights.z;  // on the plane, rounded or not
     }
 
 private:
     std::array<CVector3, 3> corners_;
-    CVector3 middle_;
-    float pull_;  // towards the middle, as a share of the way
+    CVector3 leastWeights_;  // of the corners: a point with less is too near to the edge on the other side
 };
 
 }  // namespace renderer
