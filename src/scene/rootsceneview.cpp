@@ -22,6 +22,13 @@ std::unique_ptr<CHDRRender> createHdr(Shaders& shaders, const HdrSettings* setti
     return std::make_unique<CHDRRender>(shaders, *settings, isFloat);
 }
 
+struct ScopedFlag {
+    explicit ScopedFlag(bool& flag) : flag(flag) { flag = true; }
+    ~ScopedFlag() { flag = false; }
+
+    bool& flag;
+};
+
 }  // namespace
 
 CRootSceneView::CRootSceneView(CScene& scene, ITargetSurface& surface, const HdrSettings* hdr)
@@ -65,7 +72,10 @@ D3DSURFACE_DESC CRootSceneView::describeSurface() const {
     return description;
 }
 
+// When video memory runs out in the middle of a frame, the frame keeps its targets: it has drawn into them, its passes
+// know them, and they would be made again at once.
 void CRootSceneView::discard() {
+    if (isDrawing_) return;
     targets_ = {};
     if (hdr_) hdr_->releaseTargets();
     shadows_.releaseTargets();
@@ -75,6 +85,7 @@ void CRootSceneView::discard() {
 }
 
 void CRootSceneView::restore() {
+    if (isDrawing_) return;
     const D3DSURFACE_DESC size = describeSurface();
     if (!size.Width) return;
     targets_.screenBuffer.create(core_, {"rootsceneview", 1}, size, D3DFMT_A8R8G8B8);
@@ -131,6 +142,7 @@ IDirect3DPixelShader9* CRootSceneView::getFogShader() {
 bool CRootSceneView::render(const ColorRGB& clearColor, IImage* background, bool wireframe,
                             SCENE_RENDER_STAT* statistics, IRenderCallback* callback) {
     if (!scene_ || core_.isDeviceLost()) return true;
+    const ScopedFlag drawing(isDrawing_);
     if (statistics) *statistics = {};
     SceneFrame frame = {describeView(camera_), describeView(foregroundCamera_), clearColor, statistics};
     frame.main.isWireframe = frame.foreground.isWireframe = wireframe;

@@ -104,6 +104,7 @@ private:
     Targets targets_;
     std::shared_ptr<const CStaticPixelShader> fogShader_;
     ShadowMode shadowMode_ = ShadowMode::sharp;
+    bool isDrawing_ = false;
     std::array<CScenePassQueue, 3> layers_;  // by IScene::Layer
     CScenePassQueue layerQueue_;
     CShadowPass shadows_;

@@ -3,6 +3,8 @@
 #include "geometry/geometrydynamic.h"
 #include "scene/scenekit.h"
 
+#include <devicehooks.h>
+
 using namespace renderer;
 
 namespace {
@@ -82,4 +84,16 @@ TEST(GeometryShadows, DarkenWhatLiesBehind) {
     }
     EXPECT_GT(inShadow, 30);
     EXPECT_LT(wrong, inShadow / 4) << "of " << inShadow << " pixels; the edges may be in doubt";
+}
+
+TEST(GeometryShadows, OutliveALackOfVideoMemoryForAShader) {
+    for (unsigned shader = 0; shader < 12; ++shader) {
+        FlatSquares kit;
+        kit.add({0, -2, 10}, 4);
+        kit.add({0, -1, 10}, 1);
+        kit.createView().setShadowMode(ShadowMode::soft);
+        devicehooks::failCreations(devicehooks::Kind::shader, 1, shader);
+        kit.render();
+        devicehooks::reset();
+    }
 }
