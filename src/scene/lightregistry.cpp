@@ -25,6 +25,9 @@ void CSceneLightRegistry::addLight(CLightImpl& light) {
 
 void CSceneLightRegistry::removeLight(CLightImpl& light) {
     if (std::erase(lights_, &light) == 0) return;
+    // The light may end at once, so nobody keeps it until the next frame. The grid finds lights of all kinds.
+    for (CDynamicLightReceiver* const receiver : dynamicReceivers_)
+        std::erase_if(receiver->lights_, [&](const auto& received) { return received.light == &light; });
     if (auto* const dynamic = dynamic_cast<CLightImplDynamic*>(&light)) {
         for (CLightReceiverRecord* const receiver : find(*dynamic).receivers) {
             std::erase(receiver->lights_, dynamic);
@@ -32,9 +35,6 @@ void CSceneLightRegistry::removeLight(CLightImpl& light) {
         }
         std::erase_if(dynamicLights_, [&](const DynamicLight& entry) { return entry.light == dynamic; });
     } else {
-        // The light may end at once, so nobody keeps it until the next frame.
-        for (CDynamicLightReceiver* const receiver : dynamicReceivers_)
-            std::erase_if(receiver->lights_, [&](const auto& received) { return received.light == &light; });
         flagLightsChanged();
     }
     resolveGridLights();
