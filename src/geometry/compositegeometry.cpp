@@ -161,7 +161,7 @@ std::unique_ptr<CGeometryView> CCompositeGeometry::createView(CSceneView& view) 
 }
 
 std::unique_ptr<CVisibilityObject> CCompositeGeometry::createVisibility(CGeomEntity& entity) {
-    return std::make_unique<CVisObjBox>(entity, false);
+    return std::make_unique<CVisObjBox>(entity, true);  // members say themselves whether mirrors show them
 }
 
 // What is in the foreground is never hidden.
