@@ -164,10 +164,10 @@ std::unique_ptr<CVisibilityObject> CCompositeGeometry::createVisibility(CGeomEnt
     return std::make_unique<CVisObjBox>(entity, true);  // members say themselves whether mirrors show them
 }
 
-// What is in the foreground is never hidden.
+// What is in the foreground is never hidden, nor is a member that the host has added to another scene.
 bool CCompositeGeometry::isInSight(const CSceneView& view) const {
     const auto* const box = static_cast<const CVisObjBox*>(visibility());
-    return !box || layer() == IScene::foreground || box->isVisible(view);
+    return !box || &view.scene() != scene() || layer() == IScene::foreground || box->isVisible(view);
 }
 
 void CCompositeGeometry::lightsChanged(const ReceivedLights& lights) {
