@@ -40,6 +40,11 @@ CVector4 asVector(const CPlane3D& plane) {
     return {plane.normal.x, plane.normal.y, plane.normal.z, plane.d};
 }
 
+// The plane among the things where they stand: the transform takes them to the other one.
+CPlane3D planeAmongThings(const CSceneRender& sceneRender) {
+    return transformPlaneByInverse(sceneRender.transform(), sceneRender.plane());
+}
+
 // Half a pixel goes with it, for materials that read the picture by places on the screen.
 CMatrix4 widenForBending(const D3DSURFACE_DESC& target) {
     CMatrix4 result;
@@ -135,13 +140,14 @@ CViewRenderInfo CSRView::aim(const CSceneRender& sceneRender, const D3DSURFACE_D
     info.openViewProjection = multiplyMatrix4(toView, projection_);
     info.isPlanar = true;
     info.isMirrored = isMirrored;
-    info.clipPlane = asVector(isMirrored ? plane : -plane);
+    const CPlane3D shown = planeAmongThings(sceneRender);
+    info.clipPlane = asVector(isMirrored ? shown : -shown);
     return info;
 }
 
 void CSRView::look(const CViewRenderInfo& info, const CSceneRender& sceneRender,
                    const std::optional<ScreenRect>& area) {
-    const CPlane3D& plane = sceneRender.plane();
+    const CPlane3D plane = planeAmongThings(sceneRender);
     visibility_->setCamera(info.view, projection_);
     visibility_->setRectangle(area);
     visibility_->setClipPlane(info.isMirrored ? -plane : plane);
