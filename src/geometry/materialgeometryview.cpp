@@ -70,7 +70,7 @@ bool CMaterialGeometryView::getWorldMatrix(CMatrix* matrix) {
 }
 
 IDirect3DBaseTexture9* CMaterialGeometryView::getSceneImage() {
-    if (shadowed_) return sceneView().getShadowBufferTexture();
+    if (shadowed_ && isOpaque()) return sceneView().getShadowBufferTexture();
     return sceneView().scene().scenes().core().internals().transparent();
 }
 
