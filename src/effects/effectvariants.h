@@ -21,13 +21,16 @@ struct PassRequest {
     bool operator==(const PassRequest&) const = default;
 };
 
-// The draws that a surface takes: two when it has two sides, and its shader does not know which one it draws.
+// The draws that a surface takes: two when it has two sides, and its shader does not know which one it draws. The back
+// comes first, for it may be seen through the front.
 template <typename Use>
 void forEachSide(Sides sides, PassRequest request, Use&& use) {
+    if (sides == Sides::twoPasses) {
+        request.isBackSide = true;
+        use(request);
+        request.isBackSide = false;
+    }
     request.isTwoSided = sides == Sides::onePass;
-    use(request);
-    if (sides != Sides::twoPasses) return;
-    request.isBackSide = true;
     use(request);
 }
 
