@@ -25,8 +25,9 @@ ComPtr<IDirect3DTexture9> createTexture(RendererDevice& device, CreationSite sit
 
 template <typename Interface>
 void CRImageBase<Interface>::CInstance::prepare(TextureKind kind) {
+    if (kind == TextureKind::flat) return image_.prepare();
     CTextureManager* manager = *image_.manager_;
-    if (kind != TextureKind::flat && manager) manager->getKindMismatchPlaceholder(TextureKind::flat).prepare(kind);
+    if (manager) manager->getKindMismatchPlaceholder(TextureKind::flat).prepare(kind);
 }
 
 template <typename Interface>
