@@ -51,14 +51,15 @@ void Place::addScenery(const Element& element) {
     if (!file) throw std::runtime_error("there is no file level/" + place_ + name);
     IReadStream* const stream = queryInterface<IReadStream>(file.get());
     ErrorSink sink;
-    IGeometry* const scenery =
+    IGeometryScenery* const scenery =
         element.name() == "Level"
-            ? static_cast<IGeometry*>(renderer_.loadGeometryLevel(stream, &element.node(), 0, &sink, nullptr))
+            ? static_cast<IGeometryScenery*>(renderer_.loadGeometryLevel(stream, &element.node(), 0, &sink, nullptr))
             : renderer_.loadGeometryStatic(stream, &element.node(), 0, &sink, nullptr);
     if (!scenery) throw std::runtime_error(name + ": " + sink.lastText());
     if (element.name() == "Static")  // mist ends at water and ground
         static_cast<IGeometryStatic*>(scenery)->setReceivesFogVolumes(true);
     scene_->addGeometry(scenery);
+    scenery_.push_back(scenery);
 }
 
 void Place::addMeadow(const Element& element) {
@@ -156,6 +157,10 @@ void Place::addParticles(const Element& element) {
 
 void Place::advance(double seconds) {
     const auto microseconds = static_cast<uint32_t>(seconds * 1e6);
+    for (double left = seconds; left > 0; --left) {  // in steps that a number of nanoseconds can say
+        const auto nanoseconds = static_cast<uint32_t>(std::min(left, 1.0) * 1e9);
+        for (IGeometryScenery* const scenery : scenery_) scenery->advanceTextures(nanoseconds);
+    }
     for (IGeometryDetailedObjectAnim* const meadow : meadows_) meadow->update(microseconds);
     for (IGeometryParticles* const particles : particles_) particles->advance(microseconds);
 }

@@ -4,6 +4,7 @@
 #include "host/figure.h"
 #include "host/owned.h"
 #include "norvane/detailedobjects.h"
+#include "norvane/geometry.h"
 #include "norvane/lensflare.h"
 #include "norvane/lights.h"
 #include "norvane/particles.h"
@@ -29,7 +30,7 @@ public:
 
     renderer::IScene& scene() { return *scene_; }
 
-    // Lets some time pass: plants sway, and fires burn.
+    // Lets some time pass: plants sway, water ripples, and fires burn.
     void advance(double seconds);
 
     // From where people look: walls hide the sun's flare.
@@ -62,6 +63,7 @@ private:
     uint32_t lightCount_ = 0;             // of sun and lamps: the lighting grid knows each by its number
     std::map<std::string, Figure> figures_;
     std::map<std::string, renderer::IGeometryRigid*> things_;
+    std::vector<renderer::IGeometryScenery*> scenery_;
     std::vector<renderer::IGeometryDetailedObjectAnim*> meadows_;
     std::vector<renderer::IGeometryParticles*> particles_;
     ReleasePtr<renderer::ILensFlare> flare_;
