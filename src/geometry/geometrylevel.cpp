@@ -449,6 +449,7 @@ void CGeometryLevel::advanceTextures(uint32_t nanoseconds) {
 void CGeometryLevel::validate(engine::IValidator* validator, IUsageCollector* usage, IGeneric* importData) {
     const CSceneryImportData* const data = findImportData(importData);
     materials_.validate(*validator, *usage, data ? data->source.get() : nullptr);
+    materials_.reportDuplicates(*validator, data ? data->source.get() : nullptr);
 }
 
 void CGeometryLevel::buildMaterial(uint32_t material, const CGeomImportData::CMaterial& mesh) {

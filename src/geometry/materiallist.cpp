@@ -51,6 +51,12 @@ std::vector<std::vector<uint32_t>> CMaterialListBase::findDuplicates(std::vector
     return groups;
 }
 
+void CMaterialListBase::reportDuplicates(engine::IValidator& validator, const IImportData* importData) const {
+    std::vector<uint32_t> all(size());
+    std::iota(all.begin(), all.end(), 0);
+    reportDuplicates(validator, all, importData, u"Materials: ");
+}
+
 void CMaterialListBase::reportDuplicates(engine::IValidator& validator, const std::vector<uint32_t>& materials,
                                          const IImportData* importData, const WText& group) const {
     for (const std::vector<uint32_t>& duplicates : findDuplicates(materials, importData)) {

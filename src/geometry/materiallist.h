@@ -36,6 +36,8 @@ public:
     // The given materials, each with those behind it that could be the same one; those without any are left out.
     std::vector<std::vector<uint32_t>> findDuplicates(std::vector<uint32_t> materials,
                                                       const IImportData* importData) const;
+    // Of all materials.
+    void reportDuplicates(engine::IValidator& validator, const IImportData* importData) const;
     // With `group` in front of the list of materials.
     void reportDuplicates(engine::IValidator& validator, const std::vector<uint32_t>& materials,
                           const IImportData* importData, const WText& group) const;

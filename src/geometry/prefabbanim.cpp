@@ -198,7 +198,9 @@ void CGeometryPrefabBAnim::writeBones(CChunkWriter& writer) const {
 }
 
 void CGeometryPrefabBAnim::validate(engine::IValidator* validator, IUsageCollector* usage) {
-    if (source_) materials_.validate(*validator, *usage, source_.get());
+    if (!source_) return;
+    materials_.validate(*validator, *usage, source_.get());
+    materials_.reportDuplicates(*validator, source_.get());
 }
 
 // Its bones

@@ -124,7 +124,9 @@ void CGeometryPrefabRigid::write(CChunkWriter& writer) const {
 }
 
 void CGeometryPrefabRigid::validate(engine::IValidator* validator, IUsageCollector* usage) {
-    if (source_) materials_.validate(*validator, *usage, source_.get());
+    if (!source_) return;
+    materials_.validate(*validator, *usage, source_.get());
+    materials_.reportDuplicates(*validator, source_.get());
 }
 
 // Changes

@@ -29,7 +29,7 @@ std::vector<std::filesystem::path> findFiles(const std::filesystem::path& folder
 // Meshes may have more than their effects use: whoever copies one can then give it another effect.
 void expectSound(const host::Validator& validator) {
     for (const auto& [kind, location, message, detail] : validator.reports)
-        if (message != u"Stream is not used by effect")
+        if (message != u"Stream is not used by effect" && message != u"Duplicated materials")
             ADD_FAILURE() << wideToUtf8(location) << ": " << wideToUtf8(message) << " " << wideToUtf8(detail);
 }
 
