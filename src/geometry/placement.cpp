@@ -60,6 +60,7 @@ void calculatePlacement(CGeomEntity& entity, const PlacedMesh& mesh, const CMatr
                                        positions.data(), static_cast<uint32_t>(mesh.indices.size() / 3),
                                        mesh.indices.data(), &touched);
         level->setEntitySectors(entity, touched.sectors);
+        if (touched.sectors.empty()) continue;  // in a yard between its rooms, or far away
         if (level->bound() ? isInside(positions, mesh.indices, level->bound()->tree)
                            : isInside(positions, level->sectors().getBounds()))
             outside = false;
