@@ -103,11 +103,16 @@ void CGEPlacementInfo::writeHeader(CChunkWriter& writer) {
 }
 
 void CGEPlacementInfo::setEntries(CGeomEntity& entity) const {
+    bool isSeen = outside_;
     for (CLevelInfo* level : entity.scene().levels()) {
         const auto entry = std::ranges::find(entries_, level->identifier(), &Entry::level);
         level->setEntitySectors(entity, entry == entries_.end() ? std::span<const uint32_t>() : entry->sectors);
+        isSeen |= !level->sectorsOf(entity).empty();
     }
-    entity.setPlaced(outside_);
+    if (isSeen)
+        entity.setPlaced(outside_);
+    else
+        entity.requestPlacement();  // its level is gone, or was imported anew, which makes it another one
 }
 
 void CSimplePlaceableGeom::resetPlacement() {
