@@ -9,6 +9,102 @@ namespace {
 
 constexpr float gridPerUnit = 200;
 
+// Whether a face is flat but for what its corners lose when they are put on the grid.
+bool isNearlyFlat(std::span<const CVector3> vertices, std::span<const uint32_t> face) {
+    const CVector3 origin = vertices[face[0]];
+    CVector3 normal;
+    for (size_t i = 2; i < face.size(); ++i)
+        normal += cross(vertices[face[i - 1]] - origin, vertices[face[i]] - origin);
+    normal = normal / length(normal);
+    float lowest = 0, highest = 0;
+    for (const uint32_t vertex : face) {
+        const float height = dot(vertices[vertex] - origin, normal);
+        lowest = std::min(lowest, height);
+        highest = std::max(highest, height);
+    }
+    return (highest - lowest) * gridPerUnit < 0.5f;
+}
+
+// The corners of a face as one sees them along the axis that it faces most.
+class CFaceOutline {
+public:
+    CFaceOutline(const ExactSpace& space, std::span<const uint32_t> corners) {
+        const auto at = [&](size_t i) {
+            const ExactSpace::Point &point = space.point(corners[i % corners.size()]), &first = space.point(corners[0]);
+            return std::array{point.x - first.x, point.y - first.y, point.z - first.z};
+        };
+        std::array<double, 3> normal = {};
+        for (size_t i = 0; i < corners.size(); ++i)
+            for (size_t axis = 0; axis < 3; ++axis) {
+                const size_t u = (axis + 1) % 3, v = (axis + 2) % 3;
+                normal[axis] += at(i)[u] * at(i + 1)[v] - at(i + 1)[u] * at(i)[v];
+            }
+        const size_t axis =
+            std::ranges::max_element(normal, {}, [](double part) { return std::abs(part); }) - normal.begin();
+        for (size_t i = 0; i < corners.size(); ++i) {
+            const double u = at(i)[(axis + 1) % 3], v = at(i)[(axis + 2) % 3];
+            corners_.push_back(normal[axis] > 0 ? Corner{corners[i], u, v} : Corner{corners[i], v, u});
+        }
+    }
+
+    bool isConvex() const {
+        for (size_t i = 0; i < corners_.size(); ++i)
+            if (turn(before(i), corners_[i], behind(i)) < 0) return false;
+        return true;
+    }
+
+    // Cuts off one corner after the other, each with nothing of the face in its way. The widest goes first: rounding
+    // turns a narrow triangle far out of its face.
+    std::vector<std::vector<uint32_t>> cutIntoTriangles() && {
+        std::vector<std::vector<uint32_t>> triangles;
+        while (corners_.size() > 2) {
+            size_t ear = 0;  // any, of what crosses itself or has no area
+            double widest = 0;
+            for (size_t i = 0; i < corners_.size(); ++i) {
+                const double width = widthAt(i);
+                if (width <= widest || !isClear(i)) continue;
+                ear = i;
+                widest = width;
+            }
+            triangles.push_back({before(ear).point, corners_[ear].point, behind(ear).point});
+            corners_.erase(corners_.begin() + static_cast<ptrdiff_t>(ear));
+        }
+        return triangles;
+    }
+
+private:
+    struct Corner {
+        uint32_t point;
+        double u, v;
+    };
+
+    const Corner& before(size_t i) const { return corners_[(i + corners_.size() - 1) % corners_.size()]; }
+    const Corner& behind(size_t i) const { return corners_[(i + 1) % corners_.size()]; }
+
+    // Positive where the way from `a` by `b` to `c` turns as the face does.
+    static double turn(const Corner& a, const Corner& b, const Corner& c) {
+        return (b.u - a.u) * (c.v - a.v) - (b.v - a.v) * (c.u - a.u);
+    }
+
+    // Of the triangle that a corner makes with its neighbours. Negative where the face is concave.
+    double widthAt(size_t i) const {
+        const Corner &a = before(i), &b = corners_[i], &c = behind(i);
+        const double longest = std::max(
+            {std::hypot(b.u - a.u, b.v - a.v), std::hypot(c.u - b.u, c.v - b.v), std::hypot(a.u - c.u, a.v - c.v)});
+        return longest > 0 ? turn(a, b, c) / longest : 0;
+    }
+
+    bool isClear(size_t i) const {
+        const Corner &a = before(i), &b = corners_[i], &c = behind(i);
+        return std::ranges::none_of(corners_, [&](const Corner& other) {
+            if (other.point == a.point || other.point == b.point || other.point == c.point) return false;
+            return turn(a, b, other) >= 0 && turn(b, c, other) >= 0 && turn(c, a, other) >= 0;
+        });
+    }
+
+    std::vector<Corner> corners_;
+};
+
 // Cuts space by the planes of the faces until no face is left: what lies behind the last plane is inside.
 class CBSPTreeBuilder {
 public:
@@ -121,8 +217,16 @@ void CBSPTreeBuilder::addFaces(std::span<const CVector3> vertices, std::span<con
         }
         const std::optional<uint32_t> plane = space_.addPlane(corners);
         if (!plane) continue;
-        addPolygon(*plane, std::move(corners));
-        if (sidesOf(*plane, polygons_.back()) != 0) fail(" is not planar");
+        const bool isFlat =
+            std::ranges::all_of(corners, [&](uint32_t corner) { return space_.side(*plane, corner) == 0; });
+        if (!isFlat && !isNearlyFlat(vertices, faces[i])) fail(" is not planar");
+        CFaceOutline outline(space_, corners);
+        if (isFlat && outline.isConvex()) {
+            addPolygon(*plane, std::move(corners));
+            continue;
+        }
+        for (std::vector<uint32_t>& triangle : std::move(outline).cutIntoTriangles())
+            if (const auto own = space_.addPlane(triangle)) addPolygon(*own, std::move(triangle));
     }
 }
 
@@ -149,6 +253,7 @@ CBSPTreeBuilder::Part CBSPTreeBuilder::wholeSpace() const {
         groups.resize(std::max<size_t>(groups.size(), polygons_[i].plane + 1));
         groups[polygons_[i].plane].push_back(i);
     }
+    std::erase_if(groups, [](const std::vector<uint32_t>& group) { return group.empty(); });  // of faces that were cut
     std::ranges::stable_sort(groups, std::greater(), &std::vector<uint32_t>::size);
 
     Part space = {noParent, 0, 0};

@@ -2,6 +2,7 @@
 
 #include "damage.h"
 #include "foundation/errors.h"
+#include "foundation/math.h"
 #include "foundation/streams.h"
 
 #include <gtest/gtest.h>
@@ -29,7 +30,7 @@ Mesh box(const CVector3& min, const CVector3& max) {
     return mesh;
 }
 
-// Two units long along x and y, one wide and high. The caps are cut in two, as faces are convex.
+// Two units long along x and y, one wide and high. The caps are cut in two.
 const Mesh angle = {{{0, 0, 0},
                      {2, 0, 0},
                      {2, 1, 0},
@@ -125,6 +126,26 @@ TEST(BspTree, TellsInsideFromOutside) {
         const auto [x, y, z] = CVector3(coordinate(), coordinate(), coordinate() / 2);
         const bool expected = x > 0 && y > 0 && x < 2 && y < 2 && z > 0 && z < 1 && (x < 1 || y < 1);
         EXPECT_EQ(isInside(tree, {x, y, z}), expected) << x << " " << y << " " << z;
+    }
+}
+
+TEST(BspTree, CutsFacesThatAreConcaveOrBentByRounding) {
+    Mesh whole = angle;
+    whole.faces.resize(6);
+    whole.faces.insert(whole.faces.end(), {{0, 6, 5, 4, 3, 2, 1}, {7, 8, 9, 10, 11, 12, 13}});
+    Mesh turned = box({-1, -1, -1}, {1, 1, 1});
+    const CMatrix turn = matrixFromQuatTranslation(normalizeQuat({0.3f, 0.5f, 0.1f, 0.8f}), {});
+    for (CVector3& vertex : turned.vertices) vertex = transformPoint(vertex, turn);
+    const CBSPTree tree = whole.tree(), turnedTree = turned.tree();
+    std::mt19937 random(1);
+    const auto coordinate = [&random] { return static_cast<float>(random() % 3990) / 1000 - 0.995f; };
+    for (int i = 0; i < 1000; ++i) {
+        const CVector3 point = {coordinate(), coordinate(), coordinate() / 2};
+        EXPECT_EQ(isInside(tree, point), isInside(angle.tree(), point)) << point.x << " " << point.y << " " << point.z;
+        const CVector3 place = absolute(point);
+        const float farthest = std::max({place.x, place.y, place.z});
+        if (std::abs(farthest - 1) < 0.01f) continue;
+        EXPECT_EQ(isInside(turnedTree, transformPoint(point, turn)), farthest < 1);
     }
 }
 
