@@ -2,6 +2,7 @@
 
 #include "foundation/errors.h"
 #include "foundation/math.h"
+#include "foundation/streams.h"
 #include "foundation/text.h"
 #include "foundation/values.h"
 #include "foundation/xmlreader.h"
@@ -31,17 +32,25 @@ std::string readRest(char first, CStreamReader& reader) {
     return bytes;
 }
 
+// Of a binary file. Empty entries can be packed a thousandfold, and would fill the memory.
+uint64_t mostEntries(size_t fileSize) {
+    return 1'000'000 + uint64_t{100} * fileSize;
+}
+
 }  // namespace
 
 void CGenFileNode::load(CStreamReader& reader) {
     const char first = reader.readValue<char>();
+    const std::string text = readRest(first, reader);
     if (first == 0) {
-        CZlibReaderIOS unpacked(reader);
-        *this = readBinary(unpacked, 1);
+        CMemoryReadStream packed(std::string_view(text).substr(1));
+        CStreamReader packedReader(packed);
+        CZlibReaderIOS unpacked(packedReader);
+        uint64_t entriesLeft = mostEntries(text.size());
+        *this = readBinary(unpacked, 1, entriesLeft);
         return;
     }
 
-    const std::string text = readRest(first, reader);
     try {
         xml::CXmlReader xmlReader(text);
         if (!xmlReader.next()) {
@@ -74,15 +83,16 @@ CGenFileNode::Value CGenFileNode::readValue(uint32_t type, Read read) {
 }
 
 // A count of entries, 32 bits; for each its name, the number of its type in a byte, and the value.
-CGenFileNode CGenFileNode::readBinary(BinaryReader& reader, uint32_t depth) {
+CGenFileNode CGenFileNode::readBinary(BinaryReader& reader, uint32_t depth, uint64_t& entriesLeft) {
     if (depth > deepestNode) throw except::bad_format();
     CGenFileNode node;
     for (auto count = reader.readValue<uint32_t>(); count > 0; --count) {
+        if (entriesLeft-- == 0) throw except::bad_format();
         Entry& entry = node.entries_.emplace_back();
         entry.name = reader.readString();
         const auto type = reader.readValue<uint8_t>();
         if (type == 0) {
-            entry.value = std::make_unique<CGenFileNode>(readBinary(reader, depth + 1));
+            entry.value = std::make_unique<CGenFileNode>(readBinary(reader, depth + 1, entriesLeft));
             continue;
         }
         entry.value = readValue(type, [&reader]<typename T>(T) -> Value {

@@ -51,7 +51,8 @@ private:
         Value value;
     };
 
-    static CGenFileNode readBinary(BinaryReader& reader, uint32_t depth);
+    // `entriesLeft` is what the file may still have.
+    static CGenFileNode readBinary(BinaryReader& reader, uint32_t depth, uint64_t& entriesLeft);
     static CGenFileNode readXml(xml::CXmlReader& reader, uint32_t depth);
     template <typename Read>
     static Value readValue(uint32_t type, Read read);
