@@ -77,7 +77,8 @@ std::string describeWeights(const std::vector<MeshDescription::Weight>& weights)
 
 std::string MeshDescription::text() const {
     const auto describeVector = [](const CVector3& value) { return entry(value); };
-    std::string text = "<root><Mesh>\n <Materials>";
+    // Without a declaration, a document is in Latin-1.
+    std::string text = "<?xml version=\"1.0\" encoding=\"utf-8\" ?>\n<root><Mesh>\n <Materials>";
     for (const Material& material : materials) text += describeMaterial(material);
     text += "</Materials>\n <Vertices>" + lines(positions, describeVector) + "</Vertices>\n <Normals>" +
             (normals.empty() ? entry(7, "0,1,0") : lines(normals, describeVector)) + "</Normals>\n <Coords><Diffuse>" +
