@@ -204,7 +204,7 @@ CPSysShader::CPSysShader(Core& core, std::string_view description) {
     }
     vertexSize_ = offset * static_cast<uint32_t>(sizeof(float));
     declaration_ = core.vertexDeclarations().getDeclaration(layout);
-    if (!declaration_) throw ParticleError("can't create vertex declaration");
+    if (!declaration_.get()) throw ParticleError("can't create vertex declaration");
 }
 
 bool CPSysShader::isLit() const {

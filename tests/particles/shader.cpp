@@ -93,6 +93,7 @@ TEST_F(ParticleShader, FaultsInItsTextAreNamed) {
         {"#param a@5:COLOR\n", "invalid size in parameter \"a@5:COLOR\""},
         {"#param a@2x:COLOR\n", "invalid size in parameter \"a@2x:COLOR\""},
         {"#param a@2:HUE\n", "invalid semantic 'HUE'"},
+        {shaderText("#param a@1:COLOR\n#param b@1:COLOR\n", "inp.a + inp.b"), "can't create vertex declaration"},
         {shaderText("", "nothing"), "can't compile vertex shader: "},
         {shaderText("", "0", "nothing"), "can't compile pixel shader: "},
         {shaderText("", "0", "texCUBE(Sky, half3(inp.Unused, 1))", "sampler Sky;\n"), "invalid parameter 'Sky' type"},
