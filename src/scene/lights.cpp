@@ -85,6 +85,11 @@ protected:
     ColorRGB color_;
 };
 
+// Hosts may say "endless", but a range has a square, too.
+float finiteRange(float range) {
+    return std::min(range, 1e9f);
+}
+
 // One that stands somewhere.
 struct Lamp {
     EffectPointLight light_;
@@ -94,7 +99,9 @@ template <typename Kind>
 class PositionedLight : public Kind, public Lamp {
 public:
     PositionedLight(LightKind kind, const EffectPointLight& light, uint32_t identifier)
-        : Kind(kind, identifier), Lamp{light}, toldPosition_(light.position) {}
+        : Kind(kind, identifier),
+          Lamp{{light.position, light.color, finiteRange(light.range)}},
+          toldPosition_(light.position) {}
 
     void setPosition(const CVector3& position) override {
         constexpr float smallestStep = Kind::isDynamic ? 0.0001f : std::numeric_limits<float>::min();  // squared
@@ -107,7 +114,7 @@ public:
     void getPosition(CVector3* position) override { *position = light_.position; }
     void setColor(const ColorRGB& color) override { this->store(light_.color, color); }
     void getColor(ColorRGB* color) override { *color = light_.color; }
-    void setRange(float range) override { this->store(light_.range, range); }
+    void setRange(float range) override { this->store(light_.range, finiteRange(range)); }
     float getRange() override { return light_.range; }
 
 protected:
@@ -151,7 +158,7 @@ public:
     // Shaders read the new values at once; who is lit hears of them with the next change of another light.
     void setPosition(const CVector3& position) override { light_.position = position; }
     void setColor(const ColorRGB& color) override { light_.color = color; }
-    void setRange(float range) override { light_.range = range; }
+    void setRange(float range) override { light_.range = finiteRange(range); }
 
     bool getIncidence(const CVector3& point, Incidence* incidence) const override {
         const float distance = distanceTo(point);
