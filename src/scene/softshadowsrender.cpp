@@ -61,10 +61,8 @@ void CSoftShadowsRender::drawDepth(const CRootSceneView& view, SceneFrame& frame
     setTarget(device, *depth_);
     const ScopedScissor scissor(device, area);
     core_.quads().fillRects({}, {farAway, 0, 0, 0});
-    if (zBuffer_) {
-        device.SetDepthStencilSurface(zBuffer_.get());
-        device.Clear(0, nullptr, D3DCLEAR_ZBUFFER, 0, 1, 0);
-    }
+    if (zBuffer_) device.SetDepthStencilSurface(zBuffer_.get());
+    device.Clear(0, nullptr, D3DCLEAR_ZBUFFER, 0, 1, 0);  // the view's own holds the last frame around the shadows
     const ScopedQueue scope(queue_);
     for (const IScene::Layer layer : {IScene::normal, IScene::foreground})
         view.forEachGeometry(layer,
