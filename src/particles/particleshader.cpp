@@ -56,7 +56,7 @@ Parameter parseParameter(std::string_view text) {
     return parameter;
 }
 
-// The vertex code keeps its lines, so that the compiler's messages count as the artist does.
+// Both codes keep their lines, so that the compiler's messages count as the artist does.
 Description parseDescription(std::string_view text) {
     constexpr std::string_view parameterMark = "#param ", auxiliaryMark = "#aux ";
     Description result;
@@ -75,7 +75,8 @@ Description parseDescription(std::string_view text) {
         }
         result.vertexCode += '\n';
     }
-    result.pixelCode = text;
+    const auto lineCount = std::ranges::count(result.vertexCode, '\n') + 1;  // with that of the mark
+    result.pixelCode = "#line " + std::to_string(lineCount + 1) + '\n' + std::string(text);
     constexpr size_t mostInputs = 16;
     if (result.parameters.size() > mostInputs)
         throw ParticleError("too many inputs (" + std::to_string(result.parameters.size()) + ")");
@@ -95,7 +96,7 @@ std::string vertexText(const Description& description) {
     }
     return text + "};\n\nstruct VS_OUTPUT {\nfloat4 Position: POSITION;\n" + description.auxiliaries +
            "};\n\nfloat4x4 FullTransform;\nfloat3 CameraPos;\nfloat3 DirVector;\nfloat3 RightVector;\n"
-           "float3 UpVector;\n\n" +
+           "float3 UpVector;\n\n#line 1\n" +
            description.vertexCode;
 }
 
