@@ -219,10 +219,9 @@ private:
     }
 
     std::optional<Hit> findHit(const CParticlesStateBase& state, const CVector3& from, const CVector3& to) const {
-        constexpr float shortest = 1e-6f;
         const CVector3 way = turn(to - from, localSpace_, false, state);
         const float distance = length(way);
-        if (!(distance > shortest)) return std::nullopt;
+        if (!(distance > 0)) return std::nullopt;
         Hit hit{{localSpace_ ? transformPoint(from, state.emitterToWorld()) : from, way / distance}, 0, {}};
         if (!state.collider->findNearest(hit.ray, distance + gap, &hit.distance, &hit.normal)) return std::nullopt;
         return hit;
