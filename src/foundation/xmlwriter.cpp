@@ -78,6 +78,8 @@ private:
         for (const WChar c : value) {
             if (c == quote || c == u'&' || c == u'<') {
                 appendEntity(text, c);
+            } else if (c == u'\n') {
+                text += u"&#10;";  // readers join lines
             } else {
                 text += c;
             }

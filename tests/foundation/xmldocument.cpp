@@ -54,6 +54,11 @@ TEST(XmlDocument, FaultsOfStructure) {
     for (const auto& [document, message] : cases) EXPECT_EQ(faultOf(document), message) << document;
 }
 
+TEST(XmlDocument, KeepsTheLinesOfAnAttribute) {
+    const auto document = xml::parseText("<a x='one&#10;two'/>");
+    EXPECT_EQ(*xml::parseText(xml::writeDocument(document)).root->findNamedEntry(u"x"), u"one\ntwo");
+}
+
 TEST(XmlDocument, IsWrittenWithItsLayout) {
     const std::string file = declaration +
                              "<Library Revision=\"3\">\n"
