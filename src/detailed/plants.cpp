@@ -6,6 +6,8 @@
 #include "geometry/geometry.h"
 #include "scene/scenes.h"
 
+#include <system.h>
+
 namespace renderer {
 
 namespace {
@@ -36,7 +38,7 @@ void CPlantsBase::setPrefab(uint32_t type, const WText& name) {
         changed.texture = changed.prefab->texture()->createInstance();
     } catch (const std::exception& error) {
         geometry_.scenes().core().log(
-            "Can't load primitive prefab \"" + wideToLatin1(name) + "\", reason: " + error.what(), LogLevel::error);
+            "Can't load primitive prefab \"" + platform::toUtf8(name) + "\", reason: " + error.what(), LogLevel::error);
     }
 }
 
@@ -283,7 +285,7 @@ void CPlants<Transformer, Animator>::buildBuffers(uint32_t index) {
     const uint64_t indexCount = uint64_t{type.prefab->mesh().faces.size()} * 3 * type.plantCount();
     if (std::max(vertexCount * sizeof(PlantVertex), indexCount * sizeof(uint32_t)) >
         std::numeric_limits<uint32_t>::max()) {
-        core.log("A meadow has too many plants of the prefab \"" + wideToLatin1(type.prefab->name()) + "\"",
+        core.log("A meadow has too many plants of the prefab \"" + platform::toUtf8(type.prefab->name()) + "\"",
                  LogLevel::error);
         return;
     }

@@ -10,6 +10,7 @@
 #include "shaders/shadercompiler.h"
 
 #include <d3dx9.h>
+#include <system.h>
 #include <algorithm>
 
 namespace renderer {
@@ -91,7 +92,7 @@ ProceduralTextures readDeclarations(const RendererDevice& device, IVfs& vfs, IVf
 
 // "'normalize.hlsl' (64x1, X8R8G8B8)": the size, the levels and the format.
 std::string describe(const ProceduralTexture& texture) {
-    std::string text = '\'' + wideToLatin1(texture.fileName) + "' (" + std::to_string(texture.width);
+    std::string text = '\'' + platform::toUtf8(texture.fileName) + "' (" + std::to_string(texture.width);
     if (texture.type == Type::flat) text += 'x' + std::to_string(texture.height);
     return text + "x1, " + std::string(formatName(texture.format)) + ')';
 }
@@ -99,7 +100,7 @@ std::string describe(const ProceduralTexture& texture) {
 std::optional<std::string> readFile(const RendererDevice& device, IVfs& vfs, const WText& name) {
     const ReleasePtr<IVfsReader> file(vfs.openReader((u"tex/" + name).c_str()));
     if (file) return fileToMemory(*file);
-    device.log("Can't open procedural texture file \"" + wideToLatin1(name) + '"', LogLevel::error);
+    device.log("Can't open procedural texture file \"" + platform::toUtf8(name) + '"', LogLevel::error);
     return {};
 }
 
@@ -110,13 +111,13 @@ ComPtr<ID3DXTextureShader> compileTextureShader(const RendererDevice& device, IV
     if (FAILED(D3DXCompileShader(text->data(), static_cast<UINT>(text->size()), nullptr, nullptr, "main", "tx_1_0", 0,
                                  code.put(), messages.put(), nullptr))) {
         const char* reason = messages ? static_cast<const char*>(messages->GetBufferPointer()) : "no code";
-        device.log("Error compiling procedural texture shader \"" + wideToLatin1(name) + "\": " + reason,
+        device.log("Error compiling procedural texture shader \"" + platform::toUtf8(name) + "\": " + reason,
                    LogLevel::error);
         return {};
     }
     ComPtr<ID3DXTextureShader> shader;
     if (FAILED(D3DXCreateTextureShader(tokensOf(*code).data(), shader.put())))
-        device.log("Error creating texture shader from file \"" + wideToLatin1(name) + '"', LogLevel::error);
+        device.log("Error creating texture shader from file \"" + platform::toUtf8(name) + '"', LogLevel::error);
     return shader;
 }
 
@@ -162,7 +163,7 @@ ComPtr<IDirect3DBaseTexture9> compute(RendererDevice& device, IVfs& vfs, const P
     const ComPtr<ID3DXTextureShader> shader = compileTextureShader(device, vfs, declared.fileName);
     if (!shader) return {};
     if (FAILED(Form::fill(texture.get(), shader.get()))) {
-        device.log("Error filling procedural texture from file \"" + wideToLatin1(declared.fileName) + '"',
+        device.log("Error filling procedural texture from file \"" + platform::toUtf8(declared.fileName) + '"',
                    LogLevel::error);
         return {};
     }
@@ -179,7 +180,7 @@ ComPtr<IDirect3DBaseTexture9> loadPrecomputed(RendererDevice& device, IVfs& vfs,
                                                        D3DFMT_UNKNOWN, D3DPOOL_MANAGED, D3DX_DEFAULT, D3DX_DEFAULT, 0,
                                                        nullptr, nullptr, texture.put());
         }))) {
-        device.log("Error loading precomputed texture from file \"" + wideToLatin1(name) + '"', LogLevel::error);
+        device.log("Error loading precomputed texture from file \"" + platform::toUtf8(name) + '"', LogLevel::error);
         return {};
     }
     return ComPtr<IDirect3DBaseTexture9>(texture.get());

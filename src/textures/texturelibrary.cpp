@@ -87,7 +87,7 @@ void CTextureLibrary::readTextureDecl(const xml::CXmlNodeElement& element) {
         return;
     }
     if (!addEntry(identifier, *type, *name, category ? *category : WText()))
-        device.log("duplicated ID of texture \"" + wideToLatin1(*name) + "\"", LogLevel::error);
+        device.log("duplicated ID of texture \"" + platform::toUtf8(*name) + "\"", LogLevel::error);
 }
 
 // The registry
@@ -177,7 +177,7 @@ TexturePtr CTextureLibrary::loadTexture(const CTexInfo& entry, bool placeholder,
         default: texture = textures_.loadTextureFile(entry.name + u".tex", isPrivate);
     }
     if (texture || !placeholder) return texture;
-    textures_.core().log("Error loading texture \"" + wideToLatin1(entry.name) + "\"", LogLevel::error);
+    textures_.core().log("Error loading texture \"" + platform::toUtf8(entry.name) + "\"", LogLevel::error);
     return TexturePtr(&textures_.textureNotFoundPlaceholder());
 }
 
