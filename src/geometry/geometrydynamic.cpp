@@ -63,7 +63,7 @@ bool CGeometryDynamic::save(IWOStream* stream, IXmlWriterNode* description, IErr
         casterParams_.write(writer);
         writer.endChunk();
         CSStreamWriter(*stream).writeBlock(content.bytes.data(), content.bytes.size());
-        CShadowsParams::write(*description);
+        if (description) CShadowsParams::write(*description);
         return true;
     });
 }

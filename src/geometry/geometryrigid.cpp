@@ -211,8 +211,10 @@ bool CGeometryRigid::save(IWOStream* stream, IXmlWriterNode* description, IError
         data->pages->write(writer);
         writer.endChunk();
         CSStreamWriter(*stream).writeBlock(content.bytes.data(), content.bytes.size());
-        CShadowsParams::write(*description);
-        CSceneRenderList::write(*description);
+        if (description) {
+            CShadowsParams::write(*description);
+            CSceneRenderList::write(*description);
+        }
         return true;
     });
 }

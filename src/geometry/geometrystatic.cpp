@@ -169,7 +169,7 @@ bool CGeometryStatic::save(IWOStream* stream, IXmlWriterNode* description, IErro
         data.pages->write(writer);
         writer.endChunk();
         CSStreamWriter(*stream).writeBlock(content.bytes.data(), content.bytes.size());
-        CSceneRenderList::write(*description);
+        if (description) CSceneRenderList::write(*description);
         return true;
     });
 }
