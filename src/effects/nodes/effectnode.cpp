@@ -217,12 +217,14 @@ IEffectNodeParameters* CEffectNode::parameters(ParameterType type) {
 }
 
 IEffectIntParamInfo* CEffectNode::getIntParameterInfo(uint32_t index) {
-    return parameters_[static_cast<size_t>(ParameterType::integer)].range(index);
+    Parameters& list = parameters_[static_cast<size_t>(ParameterType::integer)];
+    return index < list.getCount() ? list.range(index) : nullptr;
 }
 
 IEffectVectorParamInfo* CEffectNode::getVectorParameterInfo(uint32_t index) {
     static PlaceInfo place;
-    return parameters_[static_cast<size_t>(ParameterType::vector)][index].isPlace ? &place : nullptr;
+    Parameters& list = parameters_[static_cast<size_t>(ParameterType::vector)];
+    return index < list.getCount() && list[index].isPlace ? &place : nullptr;
 }
 
 uint32_t CEffectNode::getInternalParamCount() {

@@ -216,6 +216,7 @@ void CEffectNodeInstance::getPosition(int32_t* left, int32_t* top) {
 }
 
 IStdVariant* CEffectNodeInstance::getInternalParamValue(uint32_t index) {
+    if (index >= node_.getInternalParamCount()) return nullptr;
     const Setting& setting = kind().settings[index];
     const SettingValue& value = settings_[index];
     if (setting.type == Setting::string) return new CStdVariantSmart<std::string>(value.text.c_str());
@@ -224,6 +225,7 @@ IStdVariant* CEffectNodeInstance::getInternalParamValue(uint32_t index) {
 }
 
 bool CEffectNodeInstance::setInternalParamValue(uint32_t index, IStdVariant* value) {
+    if (index >= node_.getInternalParamCount()) return false;
     const Setting& setting = kind().settings[index];
     SettingValue& own = settings_[index];
     if (setting.type == Setting::string) {
