@@ -27,7 +27,8 @@ void CSceneLightRegistry::removeLight(CLightImpl& light) {
     if (std::erase(lights_, &light) == 0) return;
     // The light may end at once, so nobody keeps it until the next frame. The grid finds lights of all kinds.
     for (CDynamicLightReceiver* const receiver : dynamicReceivers_)
-        std::erase_if(receiver->lights_, [&](const auto& received) { return received.light == &light; });
+        if (std::erase_if(receiver->lights_, [&](const auto& received) { return received.light == &light; }) != 0)
+            receiver->owner_.setLightsChanged();
     if (auto* const dynamic = dynamic_cast<CLightImplDynamic*>(&light)) {
         for (CLightReceiverRecord* const receiver : find(*dynamic).receivers) {
             std::erase(receiver->lights_, dynamic);
@@ -38,6 +39,7 @@ void CSceneLightRegistry::removeLight(CLightImpl& light) {
         flagLightsChanged();
     }
     resolveGridLights();
+    tellReceivers();  // another scene may be drawn first, with members of their composites
 }
 
 std::vector<CLightImpl*> CSceneLightRegistry::lights() const {
