@@ -74,6 +74,7 @@ public:
         for (const uint32_t material : materials)
             for (uint32_t face = offsets_[material]; face < offsets_[material + 1]; ++face)
                 pictures.add(face, *lights[face]);
+        pictures.addDarkNeighbours(lights);
         return pictures;
     }
 
@@ -171,6 +172,25 @@ private:
 void CFacePictures::add(uint32_t face, CFaceLighting& light) {
     pictures_[face] = convertTexels(type_, light, CLightmapBuilderScene::surfaceOf(request_.object), face);
     corners_[face] = light.corners();
+}
+
+void CFacePictures::addDarkNeighbours(std::span<const std::unique_ptr<CFaceLighting>> lights) {
+    auto& mesh = *queryInterface<IBaseMesh>(&request_.object);
+    const std::span corners(mesh.getFaces(), 3 * pictures_.size());
+    const auto place = [&](uint32_t vertex) {  // faces of different materials share no vertices
+        const CVector3& position = mesh.getVertices()[vertex];
+        return std::tuple(position.x, position.y, position.z);
+    };
+    std::set<std::tuple<float, float, float>> lit;
+    for (size_t i = 0; i < corners.size(); ++i)
+        if (!pictures_[i / 3].texels.empty()) lit.insert(place(corners[i]));
+    for (size_t face = 0; face < pictures_.size(); ++face) {
+        if (!lights[face] || !pictures_[face].texels.empty()) continue;
+        if (std::ranges::none_of(corners.subspan(3 * face, 3), [&](uint32_t i) { return lit.contains(place(i)); }))
+            continue;
+        const uint32_t width = lights[face]->width(), height = lights[face]->height();
+        pictures_[face] = {width, height, std::vector<ColorRGB>(size_t{width} * height)};
+    }
 }
 
 bool CFacePictures::isAnyLit(std::span<const uint32_t> faces) const {
