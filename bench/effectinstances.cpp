@@ -1,5 +1,5 @@
 #include "benchhost.h"
-#include "effects/effectvariants.h"
+#include "effects/passes/materialpasses.h"
 #include "figure.h"
 #include "shaders/shaders.h"
 #include "tests/effects/surfacekit.h"

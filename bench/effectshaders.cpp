@@ -26,15 +26,15 @@ EffectGraph makeGraph() {
 struct Generator {
     GeneratedPass generate(const IShaderNodes& nodes) const {
         const CShaderGenContext::Inputs inputs = {summary.customTextures, summary.lightInputs, 0};
-        const ShaderVariant variant = {.nodes = nodes,
-                                       .inputs = inputs,
-                                       .streams = summary.streams,
-                                       .floatCount = static_cast<uint32_t>(values.floats.list.size()),
-                                       .textureCount = static_cast<uint32_t>(values.textures.list.size()),
-                                       .profile = core.getProfile(),
-                                       .fog = fog,
-                                       .transform = transform,
-                                       .lights = lights};
+        const ShaderInputs variant = {.nodes = nodes,
+                                      .inputs = inputs,
+                                      .streams = summary.streams,
+                                      .floatCount = static_cast<uint32_t>(values.floats.list.size()),
+                                      .textureCount = static_cast<uint32_t>(values.textures.list.size()),
+                                      .profile = core.getProfile(),
+                                      .fog = fog,
+                                      .transform = transform,
+                                      .lights = lights};
         const auto output = static_cast<uint32_t>(summary.color.node);
         return generatePass(core, core.vfs(), variant, {.node = output}, {.counts = lights}, true).value();
     }

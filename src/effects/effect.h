@@ -62,10 +62,11 @@ class CEffectImpl {
 public:
     static constexpr uint32_t id = 0x528d82a7;
 
-    // What a mesh has to keep for it.
+    // Which passes it has. A mesh keeps an index buffer for the opaque ones, which draw it as a whole, and a copy in
+    // memory for the blended ones, which sort its faces.
     struct RenderKinds {
-        bool indexBuffer;  // to be drawn as a whole
-        bool systemCopy;   // to have its faces sorted
+        bool opaque;
+        bool blended;
     };
 
     virtual ~CEffectImpl() = default;

@@ -3,7 +3,8 @@
 #include "effects/effectbuilder.h"
 #include "effects/effectlibrary.h"
 #include "effects/effects.h"
-#include "effects/effectvariants.h"
+#include "effects/passes/passprogram.h"
+#include "effects/passes/pregeneration.h"
 #include "foundation/hashes.h"
 #include "foundation/identifiers.h"
 #include "foundation/text.h"
@@ -125,7 +126,7 @@ std::unique_ptr<CEffectSampler> CEffectCustomBase::createSampler(const CEffectPa
 }
 
 CEffectImpl::RenderKinds CEffectCustomBase::getRenderKinds() const {
-    return {.indexBuffer = summary_.rendersOpaque(), .systemCopy = summary_.rendersBlended()};
+    return {.opaque = summary_.rendersOpaque(), .blended = summary_.rendersBlended()};
 }
 
 uint32_t CEffectCustomBase::getProjectionUsage(uint32_t entry) const {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "effects/surfacepasses.h"
+#include "effects/passes/surfacepasses.h"
 
 namespace renderer {
 

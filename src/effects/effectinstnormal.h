@@ -1,7 +1,7 @@
 #pragma once
 
 #include "effects/drawnmaterial.h"
-#include "effects/surfacepasses.h"
+#include "effects/passes/surfacepasses.h"
 
 namespace renderer {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "effects/effectvariants.h"
+#include "effects/passes/materialpasses.h"
 
 namespace renderer {
 

@@ -20,7 +20,7 @@ public:
     std::unique_ptr<CEffectSampler> createSampler(const CEffectParameters& material) override;
     std::span<const uint32_t> getOutputStreams() const override { return {}; }
     std::span<const uint32_t> getStreams() const override { return {}; }
-    RenderKinds getRenderKinds() const override { return {.indexBuffer = true, .systemCopy = false}; }
+    RenderKinds getRenderKinds() const override { return {.opaque = true, .blended = false}; }
     std::span<const LightInput> getLightInputs() const override { return {}; }
     std::span<const LightmapType> getLightInputKeys() const override { return {}; }
     uint32_t getProjectionUsage(uint32_t) const override { return 0; }

@@ -86,7 +86,7 @@ void forEachInterpolator(const InterpolatorCounts& counts, Use&& use) {
 // they stand apart.
 class PassWriter {
 public:
-    PassWriter(const ShaderVariant& variant, const ShaderOutput& output, const CPassDesc& pass);
+    PassWriter(const ShaderInputs& variant, const ShaderOutput& output, const CPassDesc& pass);
 
     // Comes first: all texts need what the nodes ask for.
     void writeNodes();
@@ -115,7 +115,7 @@ private:
     std::string writeNormalFunctions() const;
     std::string writeVertexMain(const CInterpolatorPacker& packer) const;
 
-    const ShaderVariant& variant_;
+    const ShaderInputs& variant_;
     const ShaderOutput& output_;
     const CPassDesc& pass_;
     CShaderGenContext context_;
@@ -128,7 +128,7 @@ private:
     std::vector<std::pair<const BuiltinVector*, uint32_t>> vectors_;  // with their interpolators
 };
 
-PassWriter::PassWriter(const ShaderVariant& variant, const ShaderOutput& output, const CPassDesc& pass)
+PassWriter::PassWriter(const ShaderInputs& variant, const ShaderOutput& output, const CPassDesc& pass)
     : variant_(variant),
       output_(output),
       pass_(pass),
@@ -425,7 +425,7 @@ bool compileVertexShader(const PassWriter& writer, const CProfile& profile, cons
 
 }  // namespace
 
-std::optional<GeneratedPass> generatePass(const RendererDevice& device, IVfs& vfs, const ShaderVariant& variant,
+std::optional<GeneratedPass> generatePass(const RendererDevice& device, IVfs& vfs, const ShaderInputs& variant,
                                           const ShaderOutput& output, const CPassDesc& pass, bool throwErrors) {
     PassWriter writer(variant, output, pass);
     writer.writeNodes();

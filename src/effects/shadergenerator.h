@@ -37,7 +37,7 @@ protected:
 };
 
 // What all passes of a variant have in common.
-struct ShaderVariant {
+struct ShaderInputs {
     const IShaderNodes& nodes;
     const CShaderGenContext::Inputs& inputs;
     std::optional<uint32_t> normalNode = {};  // bends the normals of the mesh
@@ -70,7 +70,7 @@ struct GeneratedPass {
 
 // Writes the shaders of one pass and compiles them. None when they don't fit the profile: then fewer lights may. With
 // `throwErrors` this throws CShaderCompiler::CompileError instead, for people who look for the cause.
-std::optional<GeneratedPass> generatePass(const RendererDevice& device, IVfs& vfs, const ShaderVariant& variant,
+std::optional<GeneratedPass> generatePass(const RendererDevice& device, IVfs& vfs, const ShaderInputs& variant,
                                           const ShaderOutput& output, const CPassDesc& pass, bool throwErrors = false);
 
 }  // namespace renderer

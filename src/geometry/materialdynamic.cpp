@@ -198,11 +198,10 @@ void CMaterialDynamic::createBuffers() {
     coordinates_ = std::move(coordinates);
 
     constexpr uint32_t faceSize = 3 * sizeof(uint16_t);
-    if (kinds_.indexBuffer && layout_.faceCount)
-        indices_ = core.indexBuffers().createDynamic(layout_.faceCount * faceSize);
+    if (kinds_.opaque && layout_.faceCount) indices_ = core.indexBuffers().createDynamic(layout_.faceCount * faceSize);
 
     systemCopy_.reset();
-    if (kinds_.systemCopy) {
+    if (kinds_.blended) {
         systemCopy_.emplace();
         systemCopy_->indices.resize(size_t{3} * layout_.faceCount);
         systemCopy_->positions.resize(layout_.vertexCount);
@@ -216,7 +215,7 @@ const CMaterialDynamic::VertexBuffer& CMaterialDynamic::bufferOf(uint32_t type) 
 }
 
 bool CMaterialDynamic::hasBuffers() const {
-    return positions_ && (indices_ || !kinds_.indexBuffer) &&
+    return positions_ && (indices_ || !kinds_.opaque) &&
            std::ranges::all_of(streamEffect()->getOutputStreams(),
                                [&](uint32_t type) { return bufferOf(type) != nullptr; });
 }
@@ -242,7 +241,7 @@ void CMaterialDynamic::unlockIndices() {
 CVector3* CMaterialDynamic::lockPositions() {
     if (contentsLost_) return nullptr;
     if (systemCopy_) return systemCopy_->positions.data();
-    return kinds_.indexBuffer ? lockWhole<CVector3>(positions_) : nullptr;
+    return kinds_.opaque ? lockWhole<CVector3>(positions_) : nullptr;
 }
 
 void CMaterialDynamic::unlockPositions() {

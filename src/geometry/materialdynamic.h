@@ -44,8 +44,8 @@ public:
     void createBuffers();
 
     // CMaterialBase
-    IRenderChunkNormal* getNormalChunk() override { return kinds_.indexBuffer ? this : nullptr; }
-    IRenderChunkSorted* getSortedChunk() override { return kinds_.systemCopy ? this : nullptr; }
+    IRenderChunkNormal* getNormalChunk() override { return kinds_.opaque ? this : nullptr; }
+    IRenderChunkSorted* getSortedChunk() override { return kinds_.blended ? this : nullptr; }
     Declaration getVertexDeclaration() override { return declaration_; }
 
     // IMaterialDynamic

@@ -72,7 +72,7 @@ void packIndices(const MaterialMesh& mesh, uint16_t* indices) {
 void createFaces(Core& core, MeshBuffers& buffers, const MaterialMesh& mesh, CEffectImpl::RenderKinds kinds) {
     if (mesh.faces.empty()) return;
     const size_t indexCount = mesh.faces.size() * 3;
-    if (kinds.indexBuffer) {
+    if (kinds.opaque) {
         const auto size = static_cast<uint32_t>(indexCount * sizeof(uint16_t));
         buffers.indices = core.indexBuffers().createStaticOrThrow(size, false);
         if (void* const indices = buffers.indices->lock()) {
@@ -80,7 +80,7 @@ void createFaces(Core& core, MeshBuffers& buffers, const MaterialMesh& mesh, CEf
             buffers.indices->unlock();
         }
     }
-    if (!kinds.systemCopy) return;
+    if (!kinds.blended) return;
     buffers.sortedIndices.resize(indexCount);
     packIndices(mesh, buffers.sortedIndices.data());
     buffers.centers.reserve(mesh.faces.size());
@@ -99,13 +99,13 @@ void requireVertexCount(const std::string& material, const CGeomImportData::CMat
 
 MeshBuffers buildMaterialInfoBuffers(Core& core, const std::string& material, const CGeomImportData::CMaterial& source,
                                      const CEffectImpl* effect) {
-    constexpr CEffectImpl::RenderKinds ofInvalidEffect = {.indexBuffer = true, .systemCopy = false};
+    constexpr CEffectImpl::RenderKinds ofInvalidEffect = {.opaque = true, .blended = false};
     constexpr uint64_t invalidEffect = 0;
     requireVertexCount(material, source);
     const MaterialMesh& mesh = source.mesh();
     MeshBuffers buffers;
     const CEffectImpl::RenderKinds wanted = effect ? effect->getRenderKinds() : ofInvalidEffect;
-    if (!wanted.indexBuffer && !wanted.systemCopy) return buffers;
+    if (!wanted.opaque && !wanted.blended) return buffers;
     const auto streams = effect ? findStreams(core, source, *effect) : std::nullopt;
     buffers.effect = streams ? effect->getID() : invalidEffect;
     buffers.vertexCount = mesh.vertexCount();

@@ -1,12 +1,13 @@
-#include "effects/effectpass.h"
+#include "effects/passes/effectpass.h"
 
 #include "core/scopedrenderstate.h"
 #include "damage.h"
 #include "effects/effectlibrary.h"
-#include "effects/effectvariants.h"
 #include "effects/fogproviders.h"
+#include "effects/passes/materialpasses.h"
+#include "effects/passes/passcache.h"
+#include "effects/passes/pregeneration.h"
 #include "effects/scenepassqueue.h"
-#include "effects/shadervariant.h"
 #include "effects/smalleffect.h"
 #include "effects/surfacekit.h"
 #include "folders.h"
@@ -38,7 +39,7 @@ struct Material {
         drawn.lights.lights.resize(lightCount, {&light, {1, 1, 1}});
     }
 
-    std::vector<CEffectPass> makePasses(const EffectVariant& variant) {
+    std::vector<CEffectPass> makePasses(const PassVariant& variant) {
         std::vector<CEffectPass> passes;
         for (const auto& record : findRecords(variant))
             passes.emplace_back(drawn, record, variant.shapeOf(passes.size()));
@@ -207,12 +208,12 @@ TEST_F(EffectPasses, AreGivenUpWhenTheyCannotBeCompiled) {
 // Files may be damaged in any way. Whatever is still taken for a program does no harm.
 TEST_F(EffectPasses, SurviveDamagedPrograms) {
     Material material(effects, litTexture(156), makeQuad(), 2);
-    const EffectVariant variant = {.effect = material.effect,
-                                   .profile = core.getProfile(),
-                                   .summary = material.effect.summary(),
-                                   .request = {},
-                                   .lights = {.lights = 2},
-                                   .material = material.surface};
+    const PassVariant variant = {.effect = material.effect,
+                                 .profile = core.getProfile(),
+                                 .summary = material.effect.summary(),
+                                 .request = {},
+                                 .lights = {.lights = 2},
+                                 .material = material.surface};
     const auto records = findRecords(variant);
     ASSERT_EQ(records.size(), 1u);
     const CViewRenderInfo view(scene, {}, {}, {}, 64, 64);
@@ -236,7 +237,7 @@ void expectPasses(CEffectCustomBase& effect) {
     CEffectStatParameters values;
     effect.initParameterValues(values, nullptr, effect.effects().textures());
     const std::string switches = describeSwitches(effect.values(), values, nullptr);
-    const auto expectRecords = [&](const EffectVariant& variant) {
+    const auto expectRecords = [&](const PassVariant& variant) {
         if (variant.output() < 0) return;
         EXPECT_FALSE(findRecords(variant).empty())
             << effect.graph().name.c_str() << effect.graph().nodes.back().instance->node().getTypeID() << " on "
@@ -245,14 +246,14 @@ void expectPasses(CEffectCustomBase& effect) {
     for (const size_t profile : {0, 4, 6, 8}) {
         const EffectSummary summary(effect.graph(), getAllProfiles()[profile]);
         for (const uint32_t transformProvider : {0, 1}) {
-            EffectVariant variant = {.effect = effect,
-                                     .profile = getAllProfiles()[profile],
-                                     .summary = summary,
-                                     .request = {},
-                                     .transformProvider = transformProvider,
-                                     .singlePass = SinglePass::rBuffer,
-                                     .material = values,
-                                     .switches = switches};
+            PassVariant variant = {.effect = effect,
+                                   .profile = getAllProfiles()[profile],
+                                   .summary = summary,
+                                   .request = {},
+                                   .transformProvider = transformProvider,
+                                   .singlePass = SinglePass::rBuffer,
+                                   .material = values,
+                                   .switches = switches};
             expectRecords(variant);
             variant.singlePass.reset();
             for (const bool isPlanar : {false, true}) {

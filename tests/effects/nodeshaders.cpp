@@ -27,19 +27,19 @@ struct NodeShaders : testing::Test {
         const auto size = [](const auto& table) { return static_cast<uint32_t>(table.list.size()); };
         const CShaderGenContext::Inputs inputs = {summary.customTextures, summary.lightInputs,
                                                   static_cast<uint32_t>(values.fixedTextures.size())};
-        const ShaderVariant variant = {.nodes = nodes,
-                                       .inputs = inputs,
-                                       .normalNode = summary.normal < 0 ? std::optional<uint32_t>() : summary.normal,
-                                       .streams = summary.streams,
-                                       .boolCount = size(values.bools),
-                                       .longCount = size(values.longs),
-                                       .floatCount = size(values.floats),
-                                       .vectorCount = size(values.vectors),
-                                       .textureCount = size(values.textures),
-                                       .profile = profile,
-                                       .fog = fog,
-                                       .transform = rigid,
-                                       .lights = pass.counts};
+        const ShaderInputs variant = {.nodes = nodes,
+                                      .inputs = inputs,
+                                      .normalNode = summary.normal < 0 ? std::optional<uint32_t>() : summary.normal,
+                                      .streams = summary.streams,
+                                      .boolCount = size(values.bools),
+                                      .longCount = size(values.longs),
+                                      .floatCount = size(values.floats),
+                                      .vectorCount = size(values.vectors),
+                                      .textureCount = size(values.textures),
+                                      .profile = profile,
+                                      .fog = fog,
+                                      .transform = rigid,
+                                      .lights = pass.counts};
         const int32_t output = std::max({summary.color.node, summary.planarColor.node, summary.rBuffer});
         return generatePass(device, host.vfs, variant, {.node = static_cast<uint32_t>(output)}, pass, true);
     }

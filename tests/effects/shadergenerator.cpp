@@ -105,12 +105,12 @@ struct LitGraph : Graph {
 };
 
 struct ShaderGenerator : testing::Test {
-    std::optional<GeneratedPass> generate(const ShaderVariant& variant, const ShaderOutput& output,
+    std::optional<GeneratedPass> generate(const ShaderInputs& variant, const ShaderOutput& output,
                                           const CPassDesc& pass = {}) {
         return generatePass(device, host.vfs, variant, output, pass, true);
     }
 
-    ShaderVariant variantOf(const Graph& graph, const char* profileName = "fx_2_0") {
+    ShaderInputs variantOf(const Graph& graph, const char* profileName = "fx_2_0") {
         return {.nodes = graph, .inputs = inputs, .profile = profile(profileName), .fog = noFog, .transform = rigid};
     }
 
@@ -138,14 +138,14 @@ TEST_F(ShaderGenerator, CompilesAllLightsForAllProfiles) {
             for (const LightCounts& counts : cases)
                 for (const bool isFirst : {true, false}) {
                     const CFogProvider fog(fogType);
-                    const ShaderVariant variant = {.nodes = graph,
-                                                   .inputs = inputs,
-                                                   .streams = streams,
-                                                   .textureCount = 1,
-                                                   .profile = profile(name),
-                                                   .fog = fog,
-                                                   .transform = rigid,
-                                                   .lights = counts};
+                    const ShaderInputs variant = {.nodes = graph,
+                                                  .inputs = inputs,
+                                                  .streams = streams,
+                                                  .textureCount = 1,
+                                                  .profile = profile(name),
+                                                  .fog = fog,
+                                                  .transform = rigid,
+                                                  .lights = counts};
                     const auto result =
                         generate(variant, {.node = graph.output}, {.isFirst = isFirst, .counts = counts});
                     ASSERT_TRUE(result) << name;
@@ -163,14 +163,14 @@ TEST_F(ShaderGenerator, CompilesForSkinnedMeshes) {
     const CTransformProviderBones skinned;
     for (const char* const name : {"fx_2_0", "fx_3_0"}) {
         const LightCounts counts = {.lights = 2, .pointLights = 1};
-        const ShaderVariant variant = {.nodes = graph,
-                                       .inputs = inputs,
-                                       .streams = streams,
-                                       .textureCount = 1,
-                                       .profile = profile(name),
-                                       .fog = noFog,
-                                       .transform = skinned,
-                                       .lights = counts};
+        const ShaderInputs variant = {.nodes = graph,
+                                      .inputs = inputs,
+                                      .streams = streams,
+                                      .textureCount = 1,
+                                      .profile = profile(name),
+                                      .fog = noFog,
+                                      .transform = skinned,
+                                      .lights = counts};
         const auto pass = generate(variant, {.node = graph.output}, {.counts = counts});
         ASSERT_TRUE(pass) << name;
         EXPECT_FALSE(pass->vertexShader.findConstant("TransformProviderBones").empty());
@@ -188,7 +188,7 @@ TEST_F(ShaderGenerator, AddsUpTheLightOfASurface) {
         {"PVLightmapColor0", {{1, 1, 1, 0}}},  // of a vertex that has a quarter
     };
     for (const char* const name : {"fx_2_0", "fx_3_0"}) {
-        ShaderVariant variant = variantOf(graph, name);
+        ShaderInputs variant = variantOf(graph, name);
         variant.streams = streams;
         variant.textureCount = 1;
         const LightCounts counts = {.lights = 2, .vertexLightmaps = 1};
@@ -280,7 +280,7 @@ TEST_F(ShaderGenerator, BendsNormals) {
                       " = PrecalcNormal(inp).zxy;\nreturn input" + std::to_string(run.outputs[0].number) + ";";
     });
     const uint32_t streams[] = {0};
-    ShaderVariant variant = variantOf(graph);
+    ShaderInputs variant = variantOf(graph);
     variant.streams = streams;
     const auto plain = generate(variant, {.node = output});
     variant.normalNode = bend;
@@ -305,7 +305,7 @@ TEST_F(ShaderGenerator, KnowsTheSidesOfASurfaceInMirrors) {
 TEST_F(ShaderGenerator, TellsWhatDoesNotFit) {
     LitGraph graph;
     const uint32_t streams[] = {0, 1000};
-    ShaderVariant variant = variantOf(graph);
+    ShaderInputs variant = variantOf(graph);
     variant.streams = streams;
     inputs.lightInputs = lightInputs;
     variant.textureCount = 1;

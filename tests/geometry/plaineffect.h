@@ -5,7 +5,7 @@
 // An effect that only says what it reads.
 struct PlainEffect final : renderer::CEffectImpl {
     std::vector<uint32_t> streams;
-    RenderKinds kinds = {.indexBuffer = true, .systemCopy = false};
+    RenderKinds kinds = {.opaque = true, .blended = false};
     std::vector<renderer::LightInput> lightInputs;
 
     uint64_t getID() const override { return 7; }

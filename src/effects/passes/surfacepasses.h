@@ -4,7 +4,7 @@
 #include "core/scopedrenderstate.h"
 #include "effects/effectcustom.h"
 #include "effects/effects.h"
-#include "effects/effectvariants.h"
+#include "effects/passes/materialpasses.h"
 
 #include <algorithm>
 #include <list>

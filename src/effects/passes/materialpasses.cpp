@@ -1,9 +1,8 @@
-#include "effects/effectvariants.h"
+#include "effects/passes/materialpasses.h"
 
 #include "effects/effectcustom.h"
 #include "effects/effects.h"
-#include "effects/shadervariant.h"
-#include "foundation/values.h"
+#include "effects/passes/passcache.h"
 
 #include <algorithm>
 
@@ -16,7 +15,7 @@ uint32_t countOf(const auto& lights) {
     return static_cast<uint32_t>(std::min<size_t>(lights.size(), 0xFF));
 }
 
-EffectVariant variantOf(const DrawnMaterial& material, const PassRequest& request) {
+PassVariant variantOf(const DrawnMaterial& material, const PassRequest& request) {
     return {.effect = material.effect,
             .profile = material.effect.effects().core().getProfile(),
             .summary = material.effect.summary(),
@@ -28,7 +27,7 @@ EffectVariant variantOf(const DrawnMaterial& material, const PassRequest& reques
 }
 
 // None when one of them cannot be drawn: vertices have only so many sets of texture coordinates.
-PassList makePasses(const DrawnMaterial& material, const EffectVariant& variant) {
+PassList makePasses(const DrawnMaterial& material, const PassVariant& variant) {
     PassList passes;
     for (auto& record : findRecords(variant)) {
         passes.emplace_back(material, std::move(record), variant.shapeOf(passes.size()));
@@ -40,7 +39,7 @@ PassList makePasses(const DrawnMaterial& material, const EffectVariant& variant)
     return passes;
 }
 
-std::optional<CEffectPass> makeSinglePass(const DrawnMaterial& material, const EffectVariant& variant) {
+std::optional<CEffectPass> makeSinglePass(const DrawnMaterial& material, const PassVariant& variant) {
     PassList passes = makePasses(material, variant);
     return passes.empty() ? std::nullopt : std::optional(std::move(passes.front()));
 }
@@ -48,7 +47,7 @@ std::optional<CEffectPass> makeSinglePass(const DrawnMaterial& material, const E
 }  // namespace
 
 MaterialPasses findPasses(const DrawnMaterial& material, const PassRequest& request) {
-    EffectVariant variant = variantOf(material, request);
+    PassVariant variant = variantOf(material, request);
     if (variant.output() < 0) return {};
     const bool isLit = variant.colorOutput().usesLighting;
     const DrawnLights& lights = material.lights;
@@ -67,21 +66,10 @@ MaterialPasses findPasses(const DrawnMaterial& material, const PassRequest& requ
 }
 
 std::optional<CEffectPass> findSinglePass(const DrawnMaterial& material, SinglePass kind, const PassRequest& request) {
-    EffectVariant variant = variantOf(material, request);
+    PassVariant variant = variantOf(material, request);
     variant.singlePass = kind;
     variant.request.isPlanar = variant.request.hasDistancePlane = false;  // it is the same in all views
     return variant.output() < 0 ? std::nullopt : makeSinglePass(material, variant);
-}
-
-std::string describeSwitches(const EffectValues& effect, const CEffectStatParameters& material,
-                             const CEffectRenderData::ParamRemap* object) {
-    std::string text;
-    for (size_t i = 0; i < effect.bools.list.size(); ++i)
-        if (effect.bools.list[i].selectsCode) text += (object ? *object->bools[i] : material.bools[i]) ? "/T" : "/F";
-    for (size_t i = 0; i < effect.longs.list.size(); ++i)
-        if (effect.longs.list[i].selectsCode)
-            text += "/" + toHex(static_cast<uint32_t>(object ? *object->longs[i] : material.longs[i]));
-    return text;
 }
 
 }  // namespace renderer

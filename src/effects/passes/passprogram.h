@@ -1,7 +1,7 @@
 #pragma once
 
 #include "effects/drawnmaterial.h"
-#include "effects/renderprogram.h"
+#include "effects/passes/renderprogram.h"
 #include "effects/renderqueue.h"
 #include "geomath/viewfrustum.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "effects/passprogram.h"
+#include "effects/passes/passprogram.h"
 
 namespace renderer {
 

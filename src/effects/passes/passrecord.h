@@ -1,6 +1,6 @@
 #pragma once
 
-#include "effects/renderprogram.h"
+#include "effects/passes/renderprogram.h"
 #include "effects/shadergenerator.h"
 #include "shaders/effectscache.h"
 

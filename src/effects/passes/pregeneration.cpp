@@ -1,7 +1,9 @@
+#include "effects/passes/pregeneration.h"
+
 #include "effects/effectcustom.h"
 #include "effects/effects.h"
 #include "effects/fogproviders.h"
-#include "effects/shadervariant.h"
+#include "effects/passes/passcache.h"
 
 #include <algorithm>
 
@@ -73,7 +75,7 @@ void addLightings(IEffectPregen& options, bool isSkinned, std::vector<LightCount
     }
 }
 
-void generateSides(EffectVariant variant) {
+void generateSides(PassVariant variant) {
     if (variant.output() < 0) return;
     const CEffectNodeInstance& output = *variant.effect.graph().nodes[variant.output()].instance;
     forEachSide(getSides(output, variant.profile), variant.request, [&](const PassRequest& request) {
@@ -82,7 +84,7 @@ void generateSides(EffectVariant variant) {
     });
 }
 
-void generateSinglePasses(EffectVariant variant) {
+void generateSinglePasses(PassVariant variant) {
     variant.singlePass = SinglePass::rBuffer;
     generateSides(variant);
     variant.singlePass = SinglePass::alphaOnly;
@@ -90,7 +92,7 @@ void generateSinglePasses(EffectVariant variant) {
 }
 
 // For each light and fog that the options allow.
-void generateLitPasses(EffectVariant variant, IEffectPregen& options) {
+void generateLitPasses(PassVariant variant, IEffectPregen& options) {
     const EffectSummary::ColorOutput& output = variant.colorOutput();
     std::vector<LightCounts> lightings = {{}};
     if (output.usesLighting) addLightings(options, variant.transformProvider == skinned, lightings);
@@ -123,13 +125,13 @@ bool pregenerateShaders(CEffectCustomBase& effect) {
         do {
             const std::string text = describeSwitches(effect.values(), switches.values(), nullptr);
             for (uint32_t provider = 0; provider < transformProviderCount; ++provider) {
-                EffectVariant variant = {.effect = effect,
-                                         .profile = profile,
-                                         .summary = summary,
-                                         .request = {},
-                                         .transformProvider = provider,
-                                         .material = switches.values(),
-                                         .switches = text};
+                PassVariant variant = {.effect = effect,
+                                       .profile = profile,
+                                       .summary = summary,
+                                       .request = {},
+                                       .transformProvider = provider,
+                                       .material = switches.values(),
+                                       .switches = text};
                 generateSinglePasses(variant);
                 for (const bool isPlanar : {false, true}) {
                     variant.request.isPlanar = isPlanar;

@@ -1,4 +1,4 @@
-#include "effects/effectpass.h"
+#include "effects/passes/effectpass.h"
 
 #include "effects/effectcustom.h"
 #include "effects/effects.h"

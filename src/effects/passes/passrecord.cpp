@@ -1,4 +1,4 @@
-#include "effects/passrecord.h"
+#include "effects/passes/passrecord.h"
 
 #include "effects/fogproviders.h"
 #include "effects/transformprovider.h"

@@ -1,14 +1,13 @@
 #pragma once
 
-#include "effects/effectpass.h"
+#include "effects/effectparameters.h"
+#include "effects/passes/renderprogram.h"
 
 #include <optional>
-#include <vector>
-
-// Finds the passes of a material for a draw. What the caches don't have is generated on the way, and a material that
-// cannot be generated has no passes: the log says why, once.
 
 namespace renderer {
+
+class CEffectCustomBase;
 
 struct PassRequest {
     bool isPlanar = false;          // for mirrors and water, which see another output of the graph
@@ -34,26 +33,36 @@ void forEachSide(Sides sides, PassRequest request, Use&& use) {
     use(request);
 }
 
-// What a frame reads of an object lies together: nearly all have one pass, few textures and few lights.
-using PassList = boost::container::small_vector<CEffectPass, 1>;
-
-struct MaterialPasses {
-    PassList passes;  // all but what moving point lights add; none when the material has no picture
-    std::unique_ptr<CEffectPass> pointPass;  // drawn once for each of them
-};
-
-MaterialPasses findPasses(const DrawnMaterial& material, const PassRequest& request);
-
 // Draws that take one pass and no light.
 enum class SinglePass : uint8_t { rBuffer = 0, alphaOnly = 1 };
-std::optional<CEffectPass> findSinglePass(const DrawnMaterial& material, SinglePass kind, const PassRequest& request);
 
 // The text for `DrawnMaterial::switches`. It is another one when a value chooses other code.
 std::string describeSwitches(const EffectValues& effect, const CEffectStatParameters& material,
                              const CEffectRenderData::ParamRemap* object);
 
-// Generates ahead what the effect's options ask for, on all profiles. False for an effect whose code depends on a
-// number without limits.
-bool pregenerateShaders(CEffectCustomBase& effect);
+// One way to draw an effect. What does not fit into one pass is spread over several, up to eight: each takes as many of
+// the lights as it has room for, and adds them to those before it.
+struct PassVariant {
+    const CEffectCustomBase& effect;
+    const CProfile& profile;
+    const EffectSummary& summary;  // of the effect on the profile
+    PassRequest request;
+    uint32_t transformProvider = 0;
+    std::optional<SinglePass> singlePass = {};  // one that takes no lights
+    LightCounts lights = {};
+    bool hasAmbient = true;  // else all passes are added to what is there
+    // The values that choose code, and what names them.
+    const CEffectStatParameters& material;
+    const CEffectRenderData::ParamRemap* object = nullptr;
+    std::string_view switches = {};
+
+    const EffectSummary::ColorOutput& colorOutput() const;
+    int32_t output() const;  // the node that it draws; -1 when the effect has none
+    uint32_t fogType() const { return singlePass ? 0 : request.fogType; }
+    ProgramShape shapeOf(size_t pass) const;
+    // Surfaces with one side leave it to the view which faces are drawn. All others have records of their own for
+    // mirrored views.
+    bool choosesFaces() const { return request.isBackSide || request.isTwoSided; }
+};
 
 }  // namespace renderer

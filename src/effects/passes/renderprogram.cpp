@@ -1,4 +1,4 @@
-#include "effects/renderprogram.h"
+#include "effects/passes/renderprogram.h"
 
 #include "effects/fogproviders.h"
 #include "effects/transformprovider.h"

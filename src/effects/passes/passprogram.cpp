@@ -1,4 +1,4 @@
-#include "effects/passprogram.h"
+#include "effects/passes/passprogram.h"
 
 #include "effects/effectcustom.h"
 #include "effects/effects.h"
