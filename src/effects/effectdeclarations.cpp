@@ -1,6 +1,6 @@
 #include "effects/effectdeclarations.h"
 
-#include "textures/texturelib.h"
+#include "textures/librarytexture.h"
 
 #include <algorithm>
 #include <set>

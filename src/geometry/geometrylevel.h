@@ -1,23 +1,10 @@
 #pragma once
 
-#include "geometry/import/importpolygons.h"
-#include "geometry/scenery.h"
+#include "geometry/levelimportdata.h"
 #include "scene/levelinfo.h"
 #include "scene/occluders.h"
 
 namespace renderer {
-
-// What the host may keep of a level.
-struct CLevelImportData final : CSceneryImportData {
-    using CSceneryImportData::CSceneryImportData;
-
-    void write(CChunkWriter& writer) const;
-    void read(CChunkReader& reader);
-
-    CSimpleMesh outside;  // faces that only close the level, for whoever divides it
-    Portals portals;
-    PolygonMesh bound;
-};
 
 // Rooms with portals between them. The host divides the level into sectors; here the faces of each material lie sector
 // by sector, and only sectors that can be seen are drawn.

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "norvane/host.h"
+#include "textures/librarytexture.h"
 #include "textures/texturefiles.h"
-#include "textures/texturelib.h"
 
 #include <functional>
 #include <map>

@@ -1,4 +1,4 @@
-#include "textures/texturelib.h"
+#include "textures/librarytexture.h"
 
 #include "textures/texturelibrary.h"
 
