@@ -19,27 +19,26 @@ void CSceneLightRegistry::addLight(CLightImpl& light) {
         receiversChanged_ = true;
     } else {
         flagLightsChanged();
+        resolveGridLights();
     }
-    resolveGridLights();
 }
 
 void CSceneLightRegistry::removeLight(CLightImpl& light) {
     if (std::erase(lights_, &light) == 0) return;
-    // The light may end at once, so nobody keeps it until the next frame. The grid finds lights of all kinds.
-    for (CDynamicLightReceiver* const receiver : dynamicReceivers_)
-        if (std::erase_if(receiver->lights_, [&](const auto& received) { return received.light == &light; }) != 0)
-            receiver->owner_.setLightsChanged();
+    std::vector<CLightReceiverRecord*> lit;
     if (auto* const dynamic = dynamic_cast<CLightImplDynamic*>(&light)) {
-        for (CLightReceiverRecord* const receiver : find(*dynamic).receivers) {
-            std::erase(receiver->lights_, dynamic);
-            receiver->setLightsChanged();
-        }
+        lit = std::move(find(*dynamic).receivers);
+        for (CLightReceiverRecord* const receiver : lit) std::erase(receiver->lights_, dynamic);
         std::erase_if(dynamicLights_, [&](const DynamicLight& entry) { return entry.light == dynamic; });
     } else {
+        for (CDynamicLightReceiver* const receiver : dynamicReceivers_)
+            if (std::erase_if(receiver->lights_, [&](const auto& received) { return received.light == &light; }) != 0)
+                lit.push_back(&receiver->owner_);
+        resolveGridLights();
         flagLightsChanged();
     }
-    resolveGridLights();
-    tellReceivers();  // another scene may be drawn first, with members of their composites
+    // The light may end before the next frame, and members of a composite may be drawn in another scene first.
+    for (CLightReceiverRecord* const receiver : lit) tell(*receiver);
 }
 
 std::vector<CLightImpl*> CSceneLightRegistry::lights() const {
@@ -83,7 +82,9 @@ void CSceneLightRegistry::resolveGridLights() {
     gridLights_.clear();
     if (!grid_) return;
     for (const uint32_t identifier : grid_->lightIdentifiers()) {
-        const auto found = std::ranges::find(lights_, identifier, &CLightImpl::identifier);
+        const auto found = std::ranges::find_if(lights_, [&](const CLightImpl* light) {
+            return light->identifier() == identifier && !dynamic_cast<const CLightImplDynamic*>(light);
+        });
         gridLights_.push_back(found == lights_.end() ? nullptr : *found);
     }
 }
@@ -222,9 +223,13 @@ void CSceneLightRegistry::tellReceivers() {
     for (CLightReceiverRecord* const receiver : receivers_) {
         if (!receiver->lightsChanged_) continue;
         receiver->lightsChanged_ = false;
-        receiver->callback_.lightsChanged({receiver->lights_, activeChannels_, activeMask_});
-        if (receiver->entity_.shadowCaster()) receiver->entity_.shadowCaster()->invalidate();
+        tell(*receiver);
     }
+}
+
+void CSceneLightRegistry::tell(CLightReceiverRecord& receiver) {
+    receiver.callback_.lightsChanged({receiver.lights_, activeChannels_, activeMask_});
+    if (receiver.entity_.shadowCaster()) receiver.entity_.shadowCaster()->invalidate();
 }
 
 }  // namespace renderer

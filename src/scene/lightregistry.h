@@ -162,6 +162,8 @@ private:
     void addGridLight(CDynamicLightReceiver& receiver);
     void tellReceivers();
 
+    void tell(CLightReceiverRecord& receiver);
+
     CScene& scene_;
     std::vector<CLightImpl*> lights_;
     std::vector<DynamicLight> dynamicLights_;

@@ -87,6 +87,20 @@ TEST_F(Lights, ShineByTheirKind) {
     }
 }
 
+// A light may end before the next frame. What has moved meanwhile still hears of its new place there.
+TEST_F(Lights, EndAtOnceForWhatTheyReach) {
+    LitObject& object = add({0, 0, 0});
+    ILightDynamicPoint* const lamp = add(scenes.createLightDynamicPoint({1, 0, 0}, {1, 1, 1}, 3, 0));
+    settle();
+    EXPECT_EQ(object.lights.size(), 1u);
+    object.moveTo({0, 1, 0});
+    lamp->release();
+    EXPECT_EQ(object.lights.size(), 0u);
+    const int tellings = object.tellings;
+    settle();
+    EXPECT_GT(object.tellings, tellings);
+}
+
 // Lights and objects come, go and move at random; each object must know just the lights that reach it.
 TEST_F(Lights, ReachTheirReceiversWhateverCameAndWent) {
     std::mt19937 random(5);
@@ -228,6 +242,7 @@ TEST_F(Lights, ShowTheChannelsOfBakedLightThatShine) {
 TEST_F(Lights, TakeTheirShareInWhatMovesFromTheGrid) {
     GridFile file;
     LitObject& object = add({11, 0.5f, -2});
+    add(scenes.createLightDynamicPoint({}, {1, 1, 1}, 1, 70));  // was never baked, whatever its identifier
     ILightDirectional* const sun = add(scenes.createLightDirectional({0, -1, 0}, {1, 1, 1}, 70));
     setGrid(file);
     settle();
