@@ -160,8 +160,8 @@ std::vector<PairSource> sourcesOf(std::span<const uint32_t> shadowsOfBatches, co
 
 // What the cache holds of a pair, with its program behind it.
 struct ShaderNumbers {
-    uint32_t vertexShader = 0, pixelShader = 0;
-    uint32_t vertexLevel = 0, pixelLevel = 0;
+    uint32_t vertexShader, pixelShader;
+    uint32_t vertexLevel, pixelLevel;
 };
 
 std::string generate(Effects& effects, const CProfile& profile, uint32_t transformProvider, const PairSource& source) {
@@ -175,13 +175,13 @@ std::string generate(Effects& effects, const CProfile& profile, uint32_t transfo
     const auto vertexProfile =
         vertexShader.chooseVertexProfile(source.vertexShader, profile, skippedVertexProfiles).value();
 
-    // Made at once: the databases may have lost shaders, and remember which numbers are missing.
     Shaders& shaders = effects.shaders();
-    ShaderNumbers numbers = {.vertexLevel = vertexProfile.level, .pixelLevel = pixelProfile.level};
-    shaders.vertexShaders(vertexProfile.level).addShader(vertexShader.code(), &numbers.vertexShader);
-    shaders.pixelShaders(pixelProfile.level).addShader(pixelShader.code(), &numbers.pixelShader);
     CByteBuffer record;
-    record.writeValue<ShaderNumbers>(numbers);
+    record.writeValue<ShaderNumbers>(
+        {.vertexShader = shaders.vertexShaders(vertexProfile.level).findOrAddCode(vertexShader.code()),
+         .pixelShader = shaders.pixelShaders(pixelProfile.level).findOrAddCode(pixelShader.code()),
+         .vertexLevel = vertexProfile.level,
+         .pixelLevel = pixelProfile.level});
     effects.transformProvider(transformProvider).writeProgram(record, vertexShader);
     if (!source.shadows.empty()) writeShadowProgram(record, source.shadows, vertexShader, pixelShader);
     return record.bytes;

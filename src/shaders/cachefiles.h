@@ -78,8 +78,9 @@ void giveUpCaches(IVfs& vfs);
 
 // The number of something that could not be stored, by a hash of its content. Caches may still store records that name
 // it: in a later run it leads to the same content or to nothing. What is stored has smaller numbers.
+constexpr uint32_t firstUnstoredNumber = 0x80000000;
 constexpr uint32_t unstoredNumber(uint64_t hash) {
-    return 0x80000000 | static_cast<uint32_t>(hash ^ hash >> 32);
+    return firstUnstoredNumber | static_cast<uint32_t>(hash ^ hash >> 32);
 }
 
 // Where they lie on the disk. Empty where the host's files are not on one.

@@ -134,7 +134,9 @@ uint32_t ShaderDatabase::findOrAddCode(std::span<const DWORD> code) {
     for (uint32_t id = unstoredNumber(digest.low);; id = unstoredNumber(id + 1)) {
         std::vector<DWORD>& kept = unstored_[id];
         if (kept.empty()) kept.assign(code.begin(), code.end());
-        if (std::ranges::equal(kept, code)) return id;
+        if (!std::ranges::equal(kept, code)) continue;
+        missing_.erase(id);  // a record of an earlier run may have wanted it
+        return id;
     }
 }
 
@@ -168,6 +170,28 @@ uint32_t ShaderDatabase::store(std::span<const DWORD> code, const Digest& digest
     return 0;
 }
 
+std::vector<DWORD> ShaderDatabase::readWanted(uint32_t id) {
+    if (missing_.contains(id)) return {};
+    std::vector<DWORD> code = readCode(id);
+    if (!code.empty()) return code;
+    missing_.insert(id);
+    if (insert_ && id < firstUnstoredNumber && !isStored(id)) {
+        // A database can lose its newest shaders when the power fails. It would give their numbers to others, and all
+        // records that name them would lead to those.
+        device_.log(
+            "Shader " + std::to_string(id) + " of database " + name() + " is gone: the next start makes all anew",
+            LogLevel::error);
+        insert_.reset();
+        giveUpCaches(vfs_);
+    }
+    return {};
+}
+
+bool ShaderDatabase::isStored(uint32_t id) const {
+    findById_->bindInt64(1, id);
+    return ReleasePtr<IDatabaseCursor>(findById_->query())->next();
+}
+
 std::vector<DWORD> ShaderDatabase::readCode(uint32_t id) {
     if (const auto kept = unstored_.find(id); kept != unstored_.end()) return kept->second;
     if (!findById_) return {};
@@ -199,17 +223,14 @@ CDBType1<Shader>::CDBType1(RendererDevice& device, IVfs& vfs, IDatabaseService& 
 template <typename Shader>
 ComPtr<Shader> CDBType1<Shader>::getShader(uint32_t id) {
     if (const ComPtr<Shader>* shader = loaded_.find(id)) return *shader;
-    const std::vector<DWORD> code = readCode(id);
-    if (!code.empty()) return create(id, code, 63);
-    loaded_.add(id, nullptr);
-    return nullptr;
+    const std::vector<DWORD> code = readWanted(id);
+    return code.empty() ? nullptr : create(id, code, 63);
 }
 
 template <typename Shader>
 ComPtr<Shader> CDBType1<Shader>::addShader(std::span<const DWORD> code, uint32_t* id) {
     const uint32_t found = findOrAddCode(code);
     if (id) *id = found;
-    // One that was missing until now can be made.
     if (const ComPtr<Shader>* shader = loaded_.find(found); shader && *shader) return *shader;
     return create(found, code, 39);
 }

@@ -7,6 +7,7 @@
 
 #include <span>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace renderer {
 
@@ -30,6 +31,8 @@ public:
 
 protected:
     const std::string& level() const { return level_; }
+    // The code of a shader that is to be drawn with. Others than `readCode` it may be called for each frame.
+    std::vector<DWORD> readWanted(uint32_t id);
 
 private:
     struct Digest;
@@ -37,6 +40,7 @@ private:
     // 0 without one.
     uint32_t findStored(std::span<const DWORD> code, const Digest& digest);
     uint32_t store(std::span<const DWORD> code, const Digest& digest);
+    bool isStored(uint32_t id) const;
     ReleasePtr<IDatabaseStatement> prepare(const char* sql) const;
     std::string name() const;
 
@@ -52,6 +56,7 @@ private:
     ReleasePtr<IDatabaseStatement> findByDigest_;
     ReleasePtr<IDatabaseStatement> insert_;
     std::unordered_map<uint32_t, std::vector<DWORD>> unstored_;
+    std::unordered_set<uint32_t> missing_;  // ids that were wanted and cannot be had
 };
 
 // Makes the shaders of a database on the device, and keeps those that were used last.
@@ -71,7 +76,7 @@ private:
     ComPtr<Shader> create(uint32_t id, std::span<const DWORD> code, unsigned line);
 
     RendererDevice& device_;
-    RecentlyUsed<uint32_t, ComPtr<Shader>> loaded_{100};  // null for one that cannot be had
+    RecentlyUsed<uint32_t, ComPtr<Shader>> loaded_{100};  // null for one that the device refuses
 };
 
 class CDBVertexShader final : public CDBType1<IDirect3DVertexShader9> {

@@ -131,7 +131,6 @@ TEST_F(ShaderDatabases, NeverGiveDamagedCodeToTheDevice) {
     EXPECT_EQ(reports(), before + 1) << "who draws may ask for it in each frame";
     EXPECT_EQ(countCreations(), 0u);
 
-    EXPECT_FALSE(shaders.getShader(2)) << "there is none";
     uint32_t id = 0;
     EXPECT_TRUE(shaders.addShader(whole, &id)) << "made again, it works again";
     EXPECT_EQ(id, 2u);
@@ -164,6 +163,19 @@ TEST_F(ShaderDatabases, MakeTheNextStartRemoveWhatIsDamagedInside) {
     host.write("cache/version", "1");
     EXPECT_TRUE(openPixelShaders().addShader(pixelShader(2), nullptr));
     EXPECT_FALSE(std::filesystem::exists(host.folder / "cache/version"));
+}
+
+// A record may name the newest shaders, which a database loses when the power fails.
+TEST_F(ShaderDatabases, GiveNoNumberToAnotherShaderThanBefore) {
+    host.write("cache/version", "1");
+    openPixelShaders().findOrAddCode(pixelShader(1));
+    CDBPixelShader shaders = openPixelShaders();
+    EXPECT_FALSE(shaders.getShader(2)) << "it is gone";
+    EXPECT_FALSE(std::filesystem::exists(host.folder / "cache/version")) << "others may have another number by now";
+    const uint32_t id = shaders.findOrAddCode(pixelShader(2));
+    EXPECT_NE(id, 2u);
+    EXPECT_TRUE(shaders.getShader(id));
+    EXPECT_TRUE(shaders.getShader(1));
 }
 
 // A record that names such a shader may be stored all the same, and must not lead to another one in the next run.
