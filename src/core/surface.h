@@ -66,6 +66,7 @@ public:
     void release() override;  // waits for the last lock
     void lock() override { ++lockCount_; }
     void unlock() override;
+    bool isLocked() const { return lockCount_ != 0; }
     bool isMultisampled() override { return quality_ != 0; }
     uint32_t getMultisampleQuality() override { return quality_; }
 

@@ -191,7 +191,10 @@ void CRImageRT::ensureDepth() {
     if (texture_ && !target_->getDepthSurface()) target_->setDepthSurface(std::move(depth));
 }
 
+// Only a lost device takes away what somebody draws into: when it is video memory that is looked for, the device goes
+// on drawing there.
 void CRImageRT::discard() {
+    if (target_->isLocked() && SUCCEEDED(device_.device()->TestCooperativeLevel())) return;
     texture_.reset();
     updateTarget();
     target_->setDepthSurface({});
@@ -199,6 +202,7 @@ void CRImageRT::discard() {
 }
 
 void CRImageRT::restore() {
+    if (texture_) return;
     texture_ = createContent({"rimagert", 81});
     updateTarget();
     if (texture_ && hasDepth_) target_->setDepthSurface(createDepth({"rimagert", 86}));

@@ -117,7 +117,7 @@ private:
     bool alpha_;
     bool hasDepth_ = false;
     ComPtr<IDirect3DTexture9> texture_;
-    // The same for good: hosts are in the middle of drawing into it when a shortage of memory takes the texture away.
+    // The same for good: hosts may be in the middle of drawing into it when the device is lost.
     const ReleasePtr<CTargetSurface> target_;
     bool contentLost_;
     DiscardableRegistration registration_;

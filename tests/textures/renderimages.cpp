@@ -115,11 +115,12 @@ TEST(RenderImages, LetAFrameEndAfterAShortageOfMemory) {
     ASSERT_TRUE(core.pushTarget(inner->getTargetSurface()));
     devicehooks::failCreations(devicehooks::Kind::texture, 1);
     host::owned(rooms.textures.createImageCustom(2, 2, true));  // all other textures are built again for it
-    EXPECT_TRUE(core.popTarget(inner->getTargetSurface()));
-    ComPtr<IDirect3DSurface9> target;
-    core.device()->GetRenderTarget(0, target.put());
-    EXPECT_EQ(target.get(), queryInterface<ID3DSurface>(image->getTargetSurface())->getSurface());
-    EXPECT_TRUE(core.popTarget(image->getTargetSurface()));
+    for (IImageRT* const drawn : {inner.get(), image.get()}) {
+        ComPtr<IDirect3DSurface9> target;
+        core.device()->GetRenderTarget(0, target.put());
+        EXPECT_EQ(target.get(), queryInterface<ID3DSurface>(drawn->getTargetSurface())->getSurface());
+        EXPECT_TRUE(core.popTarget(drawn->getTargetSurface()));
+    }
     EXPECT_TRUE(core.endScene());
 }
 
