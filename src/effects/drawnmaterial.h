@@ -19,7 +19,7 @@ struct DrawnLights {
     struct Lightmap {
         struct Page {
             ComPtr<IDirect3DBaseTexture9> texture;
-            ComPtr<IDirect3DVertexBuffer9> coordinates;
+            ComPtr<IDirect3DVertexBuffer9> coordinates;  // null for `getDefaultLightmapCoords`
         };
         uint32_t channel;
         std::vector<Page> pages;

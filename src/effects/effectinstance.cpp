@@ -12,7 +12,8 @@ namespace {
 // Lights of the scene that count for a thing that moves.
 constexpr size_t mostPointLights = 4;
 
-// A light without any page is left out. One that lacks some gets the texture that means no light there.
+// A light without any page is left out. One that lacks some gets the texture that means no light there, and the object
+// says at each draw where its zeros lie: that buffer is lost with the device.
 std::vector<DrawnLights::Lightmap> findLightmaps(const DrawnMaterial& drawn, std::span<const uint32_t> channels) {
     const InternalResources& internals = drawn.effect.effects().core().internals();
     const std::span<const LightInput> inputs = drawn.effect.getLightInputs();
@@ -27,8 +28,7 @@ std::vector<DrawnLights::Lightmap> findLightmaps(const DrawnMaterial& drawn, std
                 lightmap.pages.push_back({ComPtr(texture), ComPtr(coordinates->get())});
             else
                 lightmap.pages.push_back(
-                    {ComPtr<IDirect3DBaseTexture9>(input.type.isSigned() ? internals.grey() : internals.black()),
-                     ComPtr(drawn.object.getDefaultLightmapCoords())});
+                    {ComPtr<IDirect3DBaseTexture9>(input.type.isSigned() ? internals.grey() : internals.black()), {}});
         }
         if (isLit) lightmaps.push_back(std::move(lightmap));
     }

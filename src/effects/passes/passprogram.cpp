@@ -280,7 +280,7 @@ void PassProgram::upload(const DrawnMaterial& drawn, IMaterialRenderChunkView& c
         RegisterListReader list = transformRegisters_;
         transform_->setConstants(*device_, list, drawn.material.getTransformProvider().bones, drawn.object);
     }
-    if (!lightPages_.empty() || !vertexLightPages_.empty()) setLightmaps(drawn.lights);
+    if (!lightPages_.empty() || !vertexLightPages_.empty()) setLightmaps(drawn);
 
     if (draw.setsShaders) {
         device_->SetVertexShader(vertexShader_.get());
@@ -291,13 +291,16 @@ void PassProgram::upload(const DrawnMaterial& drawn, IMaterialRenderChunkView& c
     if (draw.rectangle) setScissor(*device_, *draw.rectangle, view);
 }
 
-void PassProgram::setLightmaps(const DrawnLights& lights) const {
+void PassProgram::setLightmaps(const DrawnMaterial& drawn) const {
+    const DrawnLights& lights = drawn.lights;
     uint32_t stream = firstFreeStream_;
     for (const LightPage& place : lightPages_) {
         const DrawnLights::Lightmap::Page& page = lights.lightmaps[place.lightmap].pages[place.input];
         RegisterListReader samplers = place.samplers;
         setTextureOnSamplers(*device_, samplers, page.texture.get());
-        device_->SetStreamSource(stream++, page.coordinates.get(), 0, coordinatesStride);
+        device_->SetStreamSource(stream++,
+                                 page.coordinates ? page.coordinates.get() : drawn.object.getDefaultLightmapCoords(), 0,
+                                 coordinatesStride);
     }
     for (const LightPage& place : vertexLightPages_) {
         const auto& colors = lights.vertexLightmaps[place.lightmap].colors;

@@ -71,7 +71,7 @@ private:
 
     void findRuns();
     void setTextures(const DrawnMaterial& drawn, IMaterialRenderChunkView& chunk, bool withFirst) const;
-    void setLightmaps(const DrawnLights& lights) const;
+    void setLightmaps(const DrawnMaterial& drawn) const;
 
     IDirect3DDevice9* device_;
     VDeclManager::Reference declaration_;
