@@ -1,6 +1,7 @@
 #include "core/rendererdevice.h"
 
 #include "core/profile.h"
+#include "foundation/scopedflag.h"
 #include "foundation/typesizes.h"
 #include "foundation/values.h"
 
@@ -11,22 +12,6 @@
 #include <cstdlib>
 
 namespace renderer {
-
-namespace {
-
-// Brings a flag back when a scope ends, however it ends.
-class ScopedFlag {
-public:
-    explicit ScopedFlag(bool& flag) : flag_(flag) { flag_ = true; }
-    ~ScopedFlag() { flag_ = false; }
-    ScopedFlag(const ScopedFlag&) = delete;
-    ScopedFlag& operator=(const ScopedFlag&) = delete;
-
-private:
-    bool& flag_;
-};
-
-}  // namespace
 
 RendererDevice::RendererDevice(const Settings& settings, const RendererOptions& options)
     : logger_(settings.logger), window_(settings.window), display_(settings.display), options_(options) {

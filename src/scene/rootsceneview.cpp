@@ -2,6 +2,7 @@
 
 #include "core/profile.h"
 #include "core/rendertargetstate.h"
+#include "foundation/scopedflag.h"
 #include "scene/lensflare.h"
 #include "scene/scenes.h"
 #include "textures/textures.h"
@@ -21,13 +22,6 @@ std::unique_ptr<CHDRRender> createHdr(Shaders& shaders, const HdrSettings* setti
     const bool isFloat = settings->requiresHdr && device.capabilities().hdrFormat != D3DFMT_UNKNOWN;
     return std::make_unique<CHDRRender>(shaders, *settings, isFloat);
 }
-
-struct ScopedFlag {
-    explicit ScopedFlag(bool& flag) : flag(flag) { flag = true; }
-    ~ScopedFlag() { flag = false; }
-
-    bool& flag;
-};
 
 }  // namespace
 
