@@ -11,6 +11,8 @@
 #include "prefabkit.h"
 #include "scene/scenekit.h"
 
+#include <devicehooks.h>
+
 using namespace renderer;
 
 namespace {
@@ -56,6 +58,16 @@ struct Scenery {
     ReleasePtr<IGeneric> importData;
 };
 
+// On a page whose left half is dark.
+void storeHalfLight(const Scenery& scenery) {
+    LightmapCoords::UVSet set = {.type = {LightmapType::normalColor}, .coords = {}};
+    set.lightmap =
+        queryInterface<CSceneryImportData>(scenery.importData.get())->pages->addLightmap(halfLitPage(), set.type);
+    for (const CVector3& position : scenery.mesh(0).mesh().positions) set.coords.push_back({position.x, position.y});
+    scenery.mesh(0).light.store(set);
+    scenery.object->rebuildBuffers(scenery.importData.get());
+}
+
 }  // namespace
 
 TEST(StaticGeometry, ShowsItsTexture) {
@@ -82,17 +94,11 @@ TEST(StaticGeometry, ShowsItsTexture) {
     EXPECT_TRUE(matches(kit.render(), picture));
 }
 
-// The light lies on a page whose left half is dark.
 TEST(StaticGeometry, ShowsItsLightmap) {
     SceneKit kit;
     kit.addTexture(kit.flatImage(white));
     const Scenery scenery(kit.geometry, wall);
-    LightmapCoords::UVSet set = {.type = {LightmapType::normalColor}, .coords = {}};
-    set.lightmap =
-        queryInterface<CSceneryImportData>(scenery.importData.get())->pages->addLightmap(halfLitPage(), set.type);
-    for (const CVector3& position : scenery.mesh(0).mesh().positions) set.coords.push_back({position.x, position.y});
-    scenery.mesh(0).light.store(set);
-    scenery.object->rebuildBuffers(scenery.importData.get());
+    storeHalfLight(scenery);
 
     const auto look = [&](IGeometryStatic& object) {
         object.setWorldMatrix({{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {-0.5f, -0.5f, 1.2f}}});
@@ -112,6 +118,30 @@ TEST(StaticGeometry, ShowsItsLightmap) {
 
     scenery.object->resetLightmaps(scenery.importData.get());
     EXPECT_EQ(colorAt(look(*scenery.object), 46, 24), 0xFF000000);
+}
+
+// Paint reads three pages, and has one.
+TEST(StaticGeometry, LetsTheDeviceComeBackWithoutAllItsLight) {
+    SceneKit kit;
+    kit.addTexture(kit.flatImage(white));
+    const Scenery scenery(kit.geometry, wall);
+    uint64_t paint = 0;
+    parseBase36(u"PAINT", paint);
+    scenery.material(0).setEffect(kit.effects.findEffect(paint)->getInterface(), scenery.importData.get());
+    ASSERT_EQ(kit.effects.findEffect(paint)->getLightInputs().size(), 3u);
+    storeHalfLight(scenery);
+    scenery.object->setWorldMatrix({{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {-0.5f, -0.5f, 1.2f}}});
+    kit.scene->addGeometry(scenery.object.get(), IScene::normal);
+    const Picture picture = kit.render();
+    EXPECT_LT(colorAt(picture, 18, 24), colorAt(picture, 46, 24));
+
+    kit.surface.reset();  // the host's, as the view
+    kit.view.reset();
+    devicehooks::loseDevice(kit.core.device());
+    kit.core.discardDeviceObjects();
+    ASSERT_TRUE(kit.core.tryRestoreDevice()) << devicehooks::defaultPoolObjects(kit.core.device());
+    kit.surface.reset(kit.core.createTargetSurface(64, 48, 0));
+    EXPECT_TRUE(matches(kit.render(), picture));
 }
 
 // Something stands in front of one half, then of the other.
