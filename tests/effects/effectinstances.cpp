@@ -454,3 +454,20 @@ TEST(FixedShaders, CanAllBeMadeAhead) {
         EXPECT_TRUE(rooms.effects.fixedShaders().get(FixedPass::secondShadowDepth, provider).key);
     }
 }
+
+// A power failure can take the newest shaders out of the databases, and leave the records that name them.
+TEST(FixedShaders, AreMadeAgainWhenTheyAreLost) {
+    TestRooms rooms;
+    rooms.openCaches();
+    rooms.effects.fixedShaders().get(FixedPass::fogDepth, 0);
+    for (const char* const file :
+         {"cache/vs1_1.db", "cache/vs2_0.db", "cache/vs3_0.db", "cache/ps2_0.db", "cache/ps3_0.db"})
+        ReleasePtr<IDatabase>(rooms.host.services.openDatabase((rooms.host.folder / file).u16string().c_str()))
+            ->execute("DELETE FROM data; DELETE FROM sqlite_sequence");
+
+    Shaders nextShaders(rooms.core);
+    nextShaders.openCaches([] {});
+    Effects next(rooms.core, nextShaders, rooms.textures);
+    EXPECT_TRUE(next.fixedShaders().get(FixedPass::fogDepth, 0).key);
+    EXPECT_TRUE(next.fixedShaders().get(FixedPass::shadowDepth, 0).key);
+}
