@@ -109,7 +109,9 @@ void CHDRRender::drawBloom() {
         else
             core_.quads().fillFullTargetQuad(quarter_, quarter_);
         const CVector2 texel = texelOf(readsBlocks ? size_ : quarter_);
-        drawStep(steps[i], *source, steps[i] == blurY ? CVector2{texel.y, 0} : texel);
+        // A blur gets the size of a texel along its own axis, always in x.
+        const float alongBlur = steps[i] == blurX ? texel.x : texel.y;
+        drawStep(steps[i], *source, steps[i] == downsample ? texel : CVector2{alongBlur, 0});
         source = result;
     }
 }

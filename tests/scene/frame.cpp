@@ -175,3 +175,14 @@ TEST(Hdr, SpreadsTheLightOfWhatIsTooBright) {
     EXPECT_FALSE(plain.scene->createView(plain.surface.get(), &unknown, &plain.sink));
     EXPECT_EQ(plain.sink.lastText(), "can't load static pixel shader \"Unknown\"");
 }
+
+// Shaders of games may take the direction of a blur from its constant, as this one takes both sides of a block.
+TEST(Hdr, BlursAlongTheRowsFirst) {
+    FrameKit kit;
+    const HdrSettings settings = {.downsample = "Downsample4", .blurX = "Downsample4", .composite = "HDRComposite"};
+    kit.createView(&settings);
+    kit.add({{{{0, 0, 10}, {0.4f, 0.4f, 0.1f}}, {1, 0, 0}}});
+    const Picture picture = kit.render();
+    EXPECT_NE(colorAt(picture, 22, 24), black);
+    EXPECT_EQ(colorAt(picture, 32, 14), black);
+}
