@@ -40,7 +40,7 @@ CVector4 asVector(const CPlane3D& plane) {
     return {plane.normal.x, plane.normal.y, plane.normal.z, plane.d};
 }
 
-// The plane among the things where they stand: the transform takes them to the other one.
+// The plane of the surface, as it lies among things before the transform brings them there.
 CPlane3D planeAmongThings(const CSceneRender& sceneRender) {
     return transformPlaneByInverse(sceneRender.transform(), sceneRender.plane());
 }
@@ -117,6 +117,7 @@ void CSRView::render(SceneFrame& frame, const CSceneRender& sceneRender, const C
 // Where the eye would have to be to see the picture itself.
 CViewRenderInfo CSRView::aim(const CSceneRender& sceneRender, const D3DSURFACE_DESC& target) {
     const CPlane3D& plane = sceneRender.plane();
+    const CPlane3D amongThings = planeAmongThings(sceneRender);
     CCamera& camera = parent_.camera();
     const bool isMirrored = sceneRender.isMirror() != use_.isRefracted;
 
@@ -134,14 +135,13 @@ CViewRenderInfo CSRView::aim(const CSceneRender& sceneRender, const D3DSURFACE_D
     applyObliqueClipPlane(cutProjection, cut);
 
     CMatrix4 toView = expandAffineMatrix(view);
-    if (use_.isRefracted) toView = multiplyMatrix4(expandAffineMatrix(squashWater(plane)), toView);
+    if (use_.isRefracted) toView = multiplyMatrix4(expandAffineMatrix(squashWater(amongThings)), toView);
     CViewRenderInfo info(*scene_, view, multiplyMatrix4(toView, cutProjection), {camera.getNear(), camera.getFov()},
                          target.Width, target.Height);
     info.openViewProjection = multiplyMatrix4(toView, projection_);
     info.isPlanar = true;
     info.isMirrored = isMirrored;
-    const CPlane3D shown = planeAmongThings(sceneRender);
-    info.clipPlane = asVector(isMirrored ? shown : -shown);
+    info.clipPlane = asVector(isMirrored ? amongThings : -amongThings);
     return info;
 }
 

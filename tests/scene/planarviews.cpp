@@ -83,14 +83,30 @@ TEST_F(PlanarViews, WaterShowsTheSkyAndItsGround) {
     const ReleasePtr<ISceneRenderInst> shown(view->getSceneRenderInst(7, reflection | refraction, viewer));
     aim(*view->getCamera(), {0, 2, 0}, normalizeVector3({0, -0.2f, 1}), normalizeVector3({0, 1, 0.2f}));
     mirror->setPlane({0, 1, 0, 0});
-    add({{{{-2, -1, 10}, {0.4f, 0.4f, 0.4f}}, solidRed}});  // in the water
-    add({{{{2, 1, 10}, {0.4f, 0.4f, 0.4f}}, solidGreen}});  // above it
+    // What stands here, then another place.
+    for (const CVector3& way : {CVector3{}, CVector3{0, 50, 0}}) {
+        mirror->setTransform({}, way, true);
+        add({{{CVector3{-2, -1, 10} - way, {0.4f, 0.4f, 0.4f}}, solidRed}});  // in the water
+        add({{{CVector3{2, 1, 10} - way, {0.4f, 0.4f, 0.4f}}, solidGreen}});  // above it
+        render();
+        constexpr float scale = 0.8333333f;
+        expectAt(shown->getTexture(reflection), green, {2, -1, 10}, scale);
+        expectAt(shown->getTexture(refraction), red, {-2, -0.75f, 10}, scale);
+        EXPECT_FALSE(find(::takePicture(shown->getTexture(reflection)), red));
+        EXPECT_FALSE(find(::takePicture(shown->getTexture(refraction)), green));
+    }
+}
+
+TEST_F(PlanarViews, AWindowShowsWhatLiesBehindItInAnotherPlace) {
+    const ReleasePtr<ISceneRenderInst> shown(view->getSceneRenderInst(7, picture, viewer));
+    constexpr CVector3 way = {0, 0, 70};
+    mirror->setPlane({0, 0, -1, 10});
+    mirror->setTransform({}, way, false);
+    add({{{CVector3{-3, 1, 16} - way, {0.5f, 0.5f, 0.5f}}, solidRed}});
+    add({{{CVector3{2, 0, 5} - way, {0.5f, 0.5f, 0.5f}}, solidGreen}});  // on this side
     render();
-    constexpr float scale = 0.8333333f;
-    expectAt(shown->getTexture(reflection), green, {2, -1, 10}, scale);
-    expectAt(shown->getTexture(refraction), red, {-2, -0.75f, 10}, scale);
-    EXPECT_FALSE(find(::takePicture(shown->getTexture(reflection)), red));
-    EXPECT_FALSE(find(::takePicture(shown->getTexture(refraction)), green));
+    expectAt(shown->getTexture(picture), red, {-3, 1, 16}, 1);
+    EXPECT_FALSE(find(::takePicture(shown->getTexture(picture)), green));
 }
 
 TEST_F(PlanarViews, FollowTheScene) {
