@@ -85,9 +85,10 @@ protected:
     ColorRGB color_;
 };
 
-// Hosts may say "endless", but a range has a square, too.
+// Hosts may give a lamp a range without an end. It must have a square all the same, and a box around it.
 float finiteRange(float range) {
-    return std::min(range, 1e9f);
+    constexpr float farthest = 1e9f;
+    return std::min(range, farthest);
 }
 
 // One that stands somewhere.
@@ -101,7 +102,8 @@ public:
     PositionedLight(LightKind kind, const EffectPointLight& light, uint32_t identifier)
         : Kind(kind, identifier),
           Lamp{{light.position, light.color, finiteRange(light.range)}},
-          toldPosition_(light.position) {}
+          toldPosition_(light.position),
+          range_(light.range) {}
 
     void setPosition(const CVector3& position) override {
         constexpr float smallestStep = Kind::isDynamic ? 0.0001f : std::numeric_limits<float>::min();  // squared
@@ -114,8 +116,11 @@ public:
     void getPosition(CVector3* position) override { *position = light_.position; }
     void setColor(const ColorRGB& color) override { this->store(light_.color, color); }
     void getColor(ColorRGB* color) override { *color = light_.color; }
-    void setRange(float range) override { this->store(light_.range, finiteRange(range)); }
-    float getRange() override { return light_.range; }
+    void setRange(float range) override {
+        range_ = range;
+        this->store(light_.range, finiteRange(range));
+    }
+    float getRange() override { return range_; }
 
 protected:
     // Nothing at the very place of the light, where it comes from everywhere.
@@ -127,6 +132,7 @@ protected:
     float distanceTo(const CVector3& point) const { return length(point - light_.position); }
 
     CVector3 toldPosition_;  // a dynamic light may move in steps that are too small to tell
+    float range_;            // as the host has it
 };
 
 // 1 / range^2, or 0 for a light that reaches nowhere and is black.
@@ -158,7 +164,10 @@ public:
     // Shaders read the new values at once; who is lit hears of them with the next change of another light.
     void setPosition(const CVector3& position) override { light_.position = position; }
     void setColor(const ColorRGB& color) override { light_.color = color; }
-    void setRange(float range) override { light_.range = finiteRange(range); }
+    void setRange(float range) override {
+        range_ = range;
+        light_.range = finiteRange(range);
+    }
 
     bool getIncidence(const CVector3& point, Incidence* incidence) const override {
         const float distance = distanceTo(point);

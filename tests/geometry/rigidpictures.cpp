@@ -170,6 +170,18 @@ TEST(RigidPicture, LeavesTheLightOfItsPlaceWhenItIsPickedUp) {
     EXPECT_FALSE(kit.isDrawnAt(30, 24)) << "it would read the lamp when that has ended";
 }
 
+TEST(RigidPicture, IsLitByALampWithoutAnEnd) {
+    constexpr float endless = std::numeric_limits<float>::max();
+    CrateKit kit;
+    kit.scene->setAmbientColor({});
+    const ReleasePtr<ILightDynamicPoint> lamp(kit.scenes.createLightDynamicPoint({}, {1, 1, 1}, endless, 1));
+    kit.scene->addLight(lamp.get());
+    EXPECT_EQ(lamp->getRange(), endless);
+    const auto crate = kit.create({0, 0, 10});
+    kit.scene->addGeometry(crate.get(), IScene::normal);
+    EXPECT_TRUE(kit.isDrawnAt(30, 24));
+}
+
 TEST(RigidPicture, MovesWithItsComposite) {
     CrateKit kit;
     const ReleasePtr<ICompositeGeometry> composite(kit.geometry.createCompositeGeometryEx(0));

@@ -50,6 +50,7 @@ void expectNear(const ColorRGB& a, const ColorRGB& b) {
 TEST_F(Lights, ShineByTheirKind) {
     const CVector3 place{1, 0, 0};
     const ColorRGB color{1, 0.5f, 0.25f};
+    constexpr float endless = std::numeric_limits<float>::max();
     const struct {
         const char* name;
         ILight* light;
@@ -60,9 +61,11 @@ TEST_F(Lights, ShineByTheirKind) {
         {"directional", scenes.createLightDirectional({1, 0, 0}, color, 0), 0.5f, 1, 1, 1},
         {"point", scenes.createLightPoint(place, color, 2, 0), 0.5f, 0.5f, 1 / 26.0f, 1},
         {"point without a range", scenes.createLightPoint(place, color, 0, 0), 0.5f, 0, 0, 0},
+        {"endless point", scenes.createLightPoint(place, color, endless, 0), 0.5f, 1, 1, 1},
         {"dynamic directional", scenes.createLightDynamicDir({1, 0, 0}, color, 0), 0, 1, 1, 1},
         {"dynamic point", scenes.createLightDynamicPoint(place, color, 4, 0), 0.5f, 0.75f, 0, 1},
         {"dynamic point without a range", scenes.createLightDynamicPoint(place, color, 0, 0), 0.5f, 0, 0, 0},
+        {"endless dynamic point", scenes.createLightDynamicPoint(place, color, endless, 0), 0.5f, 1, 1, 1},
         {"generic", scenes.createLightGeneric(0), 0, 0, 0, 0},
         {"fake", scenes.createLightFake(place, color, 8, 0), 0.75f, 0, 0, 0},
         {"fake without a range", scenes.createLightFake(place, color, 0, 0), 0, 0, 0, 0},
