@@ -226,6 +226,21 @@ TEST_F(DrawnInstances, AreSeenThroughAsTheirOutputSays) {
     }
 }
 
+TEST_F(DrawnInstances, ShowTheirInsideThroughTheirOutside) {
+    for (const bool choosesInShader : {true, false}) {
+        Graph graph;
+        const EffectLink half = graph.number(0.5f);
+        graph.add(207, {graph.color(red), half, graph.color(green), half});
+        graph.set("VFace", choosesInShader);
+        graph.set<int32_t>("Blending", 1);
+        Thing lantern(effects, graph, makeBox());
+        for (const float side : {-1.0f, 1.0f}) {
+            const CViewRenderInfo view = makeView({{{-side, 0, 0}, {0, 1, 0}, {0, 0, -side}, {0, 0, 4}}});
+            EXPECT_EQ(drawMiddle({&lantern}, view), 0xFF905010) << choosesInShader << " " << side;
+        }
+    }
+}
+
 // Scenes ask for more than the picture: what lies where, and what bends the light.
 TEST_F(DrawnInstances, TakePartInOtherPasses) {
     Graph grid, bend;

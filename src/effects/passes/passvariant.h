@@ -12,7 +12,7 @@ class CEffectCustomBase;
 struct PassRequest {
     bool isPlanar = false;          // for mirrors and water, which see another output of the graph
     bool hasDistancePlane = false;  // alpha is the distance from a plane
-    bool isBackSide = false;        // the second of two draws of a surface with two sides
+    bool isBackSide = false;        // one of two draws of a surface with two sides
     bool isTwoSided = false;        // both sides in one draw
     bool isMirrored = false;        // triangles turn the other way round
     uint32_t fogType = 0;
