@@ -66,13 +66,4 @@ private:
     DWORD before_ = 0;
 };
 
-// Fills what is drawn in one scope, also in a frame that shows its triangles as lines.
-class ScopedSolidFill {
-public:
-    explicit ScopedSolidFill(IDirect3DDevice9& device) : fill_(device, D3DRS_FILLMODE, D3DFILL_SOLID) {}
-
-private:
-    ScopedForeignState fill_;
-};
-
 }  // namespace renderer

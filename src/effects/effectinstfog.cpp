@@ -172,7 +172,7 @@ void CEffectCustomInstFog::drawQuad(const CViewRenderInfo& view, IDirect3DPixelS
     IDirect3DDevice9& device = *core_.device();
     const TextureSize size = {view.width, view.height};
     if (!core_.quads().fillFullTargetQuad(size, size)) return;
-    const ScopedSolidFill solid(device);
+    const ScopedForeignState solid(device, D3DRS_FILLMODE, D3DFILL_SOLID);  // also in a frame of lines
     device.SetVertexShader(nullptr);
     device.SetPixelShader(&shader);
     device.SetPixelShaderConstantF(0, &constant.x, 1);

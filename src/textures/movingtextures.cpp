@@ -29,13 +29,13 @@ void composeInto(RendererDevice& device, IDirect3DTexture9& texture, IImageCompo
     if (FAILED(texture.GetSurfaceLevel(0, target.put()))) return;
     // Materials ask for it while a pass fills its queue, with the states of that pass.
     constexpr DWORD allChannels = 15;
-    IDirect3DDevice9& d3dDevice = *device.device();
-    const ScopedForeignState states[] = {{d3dDevice, D3DRS_FILLMODE, D3DFILL_SOLID},
-                                         {d3dDevice, D3DRS_CULLMODE, D3DCULL_NONE},
-                                         {d3dDevice, D3DRS_ALPHABLENDENABLE, FALSE},
-                                         {d3dDevice, D3DRS_COLORWRITEENABLE, allChannels}};
-    const CRenderTargetState state(d3dDevice);
-    if (SUCCEEDED(device.device()->SetRenderTarget(0, target.get()))) composer.render(values);
+    IDirect3DDevice9& direct3D = *device.device();
+    const ScopedForeignState states[] = {{direct3D, D3DRS_FILLMODE, D3DFILL_SOLID},
+                                         {direct3D, D3DRS_CULLMODE, D3DCULL_NONE},
+                                         {direct3D, D3DRS_ALPHABLENDENABLE, FALSE},
+                                         {direct3D, D3DRS_COLORWRITEENABLE, allChannels}};
+    const CRenderTargetState pass(direct3D);
+    if (SUCCEEDED(direct3D.SetRenderTarget(0, target.get()))) composer.render(values);
 }
 
 }  // namespace renderer

@@ -96,14 +96,22 @@ TEST(AnimatedTexture, BlendsItsFrames) {
     ASSERT_TRUE(texture);
     source = texture->createInstance();
     IDirect3DDevice9& device = *kit.core.device();
+    // Of passes in the middle of which materials ask for it: of mirrors, shadows, lines and what bends the picture.
+    constexpr std::pair<D3DRENDERSTATETYPE, DWORD> states[] = {{D3DRS_CULLMODE, D3DCULL_CW},
+                                                               {D3DRS_COLORWRITEENABLE, 0},
+                                                               {D3DRS_FILLMODE, D3DFILL_WIREFRAME},
+                                                               {D3DRS_ALPHABLENDENABLE, TRUE},
+                                                               {D3DRS_BLENDOP, D3DBLENDOP_MAX}};
     const auto expect = [&](D3DCOLOR color) {
         kit.core.beginScene();
-        device.SetRenderState(D3DRS_CULLMODE, D3DCULL_CW);  // as in the middle of a mirror's picture
+        for (const auto& [state, value] : states) device.SetRenderState(state, value);
         source->prepare(TextureKind::flat);
         kit.core.endScene();
-        DWORD culled = 0;
-        device.GetRenderState(D3DRS_CULLMODE, &culled);
-        EXPECT_EQ(culled, D3DCULL_CW);
+        for (const auto& [state, value] : states) {
+            DWORD kept = 0;
+            device.GetRenderState(state, &kept);
+            EXPECT_EQ(kept, value) << state;
+        }
         auto* picture = static_cast<IDirect3DTexture9*>(source->getD3DTexture(TextureKind::flat));
         ASSERT_TRUE(picture);
         EXPECT_TRUE(
@@ -119,6 +127,12 @@ TEST(AnimatedTexture, BlendsItsFrames) {
     kit.core.primarySurface().present(nullptr, 0);
     ASSERT_TRUE(kit.core.tryRestoreDevice());
     expect(0xFF324B26);
+
+    // The material has it as an image of the host.
+    const ComPtr<CRImage> image(new CRImage(kit.textures.manager(), texture));
+    source = image->createInstance();
+    image->update(50'000'000);
+    expect(0xFF643219);
 }
 
 namespace {
