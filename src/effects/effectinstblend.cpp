@@ -35,7 +35,7 @@ void CEffectCustomInstBlend::draw(IRenderChunkView& chunk, CViewRenderInfo& view
     const auto drawFaces = [&] { faces->drawFaces(surface, view, firstIndex, triangleCount); };
     const auto drawPass = [&](const CEffectPass& pass) {
         const ScopedEffectStates states(&pass.record());
-        pass.upload(surface, view, {.setsShaders = true});
+        pass.upload(surface, view, {.isSeenThrough = true});
         drawFaces();
     };
 

@@ -226,6 +226,24 @@ TEST_F(DrawnInstances, AreSeenThroughAsTheirOutputSays) {
     }
 }
 
+// Shadows on the screen lie on what has a depth.
+TEST_F(DrawnInstances, ShowNoShadowsWhereTheyAreSeenThrough) {
+    const TestLight sun({0, 0, -1, 0}, {1, 1, 1, 0});
+    CReceiverLightSet lights;
+    lights.directional.push_back({&sun, {1, 1, 1}});
+    for (const bool isBlended : {false, true}) {
+        Graph graph;
+        const EffectLink lit = {graph.add(150, {graph.color(red)})};
+        graph.add(201, {lit, graph.number(1)});
+        graph.set<int32_t>("Blending", isBlended);
+        Thing wall(effects, graph, makeQuad());
+        wall.instance->setLights(lights, false);
+        EXPECT_EQ(drawMiddle({&wall}, lookFrom(-4)), 0xFFFF0000);
+        wall.surface.sceneImage = core.internals().black();
+        EXPECT_EQ(drawMiddle({&wall}, lookFrom(-4)), isBlended ? 0xFFFF0000 : 0xFF000000);
+    }
+}
+
 TEST_F(DrawnInstances, ShowTheirInsideThroughTheirOutside) {
     for (const bool choosesInShader : {true, false}) {
         Graph graph;

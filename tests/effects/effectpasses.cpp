@@ -223,7 +223,7 @@ TEST_F(EffectPasses, SurviveDamagedPrograms) {
         EffectRecord record = records[0]->record;
         record.program = program;
         CEffectPass(material.drawn, std::make_shared<DBEffectData>(core, record), variant.shapeOf(0))
-            .upload(material.surface, view, {.setsShaders = true});
+            .upload(material.surface, view, {.isSeenThrough = true});
         ++accepted;
     });
     EXPECT_GT(accepted, 0);

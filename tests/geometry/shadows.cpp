@@ -13,7 +13,7 @@ namespace {
 struct FlatSquares : SceneKit {
     FlatSquares() { openCaches(); }
 
-    void add(const CVector3& center, float halfSize) {
+    CGeometryDynamic& add(const CVector3& center, float halfSize) {
         auto* const object = static_cast<CGeometryDynamic*>(geometry.createGeometryDynamicEx());  // the scene ends it
         auto& material = static_cast<CMaterialDynamic&>(*object->getMaterials()->addMaterial(4, 2));
         material.setNormals(true);
@@ -25,6 +25,7 @@ struct FlatSquares : SceneKit {
         write(material, center, halfSize);
         queryInterface<IShadowsParams>(object->getInterface())->setCast(true);
         scene->addGeometry(object->getInterface(), IScene::normal);
+        return *object;
     }
 
     static void write(CMaterialDynamic& material, const CVector3& center, float halfSize) {
@@ -84,6 +85,20 @@ TEST(GeometryShadows, DarkenWhatLiesBehind) {
     }
     EXPECT_GT(inShadow, 30);
     EXPECT_LT(wrong, inShadow / 4) << "of " << inShadow << " pixels; the edges may be in doubt";
+}
+
+// At first what fades away covers all that is behind it, also a shadow.
+TEST(GeometryShadows, LieBehindWhatFadesAway) {
+    FlatSquares kit;
+    kit.add({0, -2, 10}, 4);
+    kit.add({0, -1, 10}, 1);
+    kit.add({0, 0, 8}, 4).setTransparency(0.01f);
+    kit.scene->setAmbientColor({1, 1, 1});
+    kit.createView().setShadowMode(ShadowMode::soft);
+    kit.aim(*kit.view->getCamera(), {0, 2, 4}, normalizeVector3({0, -4, 6}), normalizeVector3({0, 6, 4}));
+    const Picture shadowed = kit.render();
+    kit.view->setShadowMode(ShadowMode::off);
+    EXPECT_TRUE(matches(shadowed, kit.render(), {.difference = 3}));
 }
 
 TEST(GeometryShadows, OutliveALackOfVideoMemoryForAShader) {

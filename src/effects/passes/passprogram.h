@@ -25,7 +25,9 @@ public:
         ITextureSource* fixed = nullptr;
     };
     struct Draw {
-        bool setsShaders = false;               // else a queue has set them, with the textures of the key
+        // Surfaces that one sees through are drawn one by one. For others, a queue has set the shaders and the textures
+        // of the key.
+        bool isSeenThrough = false;
         uint32_t firstPoint = 0;                // of the moving lights that the object has
         const ScreenRect* rectangle = nullptr;  // draws nothing outside of it
     };
@@ -70,7 +72,7 @@ private:
     };
 
     void findRuns();
-    void setTextures(const DrawnMaterial& drawn, IMaterialRenderChunkView& chunk, bool withFirst) const;
+    void setTextures(const DrawnMaterial& drawn, IMaterialRenderChunkView& chunk, bool isSeenThrough) const;
     void setLightmaps(const DrawnMaterial& drawn) const;
 
     IDirect3DDevice9* device_;

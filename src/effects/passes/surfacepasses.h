@@ -45,7 +45,7 @@ inline PassRequest requestFor(const EffectSummary::ColorOutput& output, const CV
 // Draws what each of the nearest moving lights adds, where it can be seen. `drawFaces` takes a clipper.
 template <typename DrawFaces>
 void drawForPointLights(const DrawnMaterial& drawn, const CEffectPass& pass, IMaterialRenderChunkView& chunk,
-                        const CViewRenderInfo& view, bool setsShaders, const DrawFaces& drawFaces) {
+                        const CViewRenderInfo& view, bool isSeenThrough, const DrawFaces& drawFaces) {
     constexpr uint32_t mostLights = 16;
     IDirect3DDevice9& device = *drawn.effect.effects().core().device();
     const ScopedRenderState scissor(device, D3DRS_SCISSORTESTENABLE, TRUE, FALSE);
@@ -54,7 +54,7 @@ void drawForPointLights(const DrawnMaterial& drawn, const CEffectPass& pass, IMa
         const EffectPointLight& light = *drawn.lights.points[i];
         const std::optional<ScreenRect> rectangle = findLitRectangle(light, view);
         if (!rectangle) continue;
-        pass.upload(chunk, view, {.setsShaders = setsShaders, .firstPoint = i, .rectangle = &*rectangle});
+        pass.upload(chunk, view, {.isSeenThrough = isSeenThrough, .firstPoint = i, .rectangle = &*rectangle});
         drawFaces(CGeomClipperSphere(light.position, light.range));
         ++drawnLights;
     }
