@@ -2,6 +2,7 @@
 #include "foundation/xmlparser.h"
 #include "host/xmlwriter.h"
 #include "prefabkit.h"
+#include "scene/mirrorviewer.h"
 #include "scene/scenekit.h"
 
 using namespace renderer;
@@ -180,6 +181,28 @@ TEST(RigidPicture, IsLitByALampWithoutAnEnd) {
     const auto crate = kit.create({0, 0, 10});
     kit.scene->addGeometry(crate.get(), IScene::normal);
     EXPECT_TRUE(kit.isDrawnAt(30, 24));
+}
+
+TEST(RigidPicture, IsSeenThroughWindowsWhateverItBelongsTo) {
+    constexpr uint32_t number = 7, use = 1;
+    CrateKit kit;
+    const ReleasePtr<ISceneRender> window(kit.scenes.createSceneRender(number));
+    window->setPlane({0, 0, -1, 10});
+    window->setMirror(false);
+    window->setFullPrecision(true);
+    kit.scene->addSceneRender(window.get());
+    MirrorViewer viewer;
+    kit.createView();
+    const ReleasePtr<ISceneRenderInst> shown(kit.view->getSceneRenderInst(number, use, viewer));
+    const ReleasePtr<ICompositeGeometry> composite(kit.geometry.createCompositeGeometryEx(0));
+    const auto crate = kit.create({0, 0, 15}, composite.get());
+    kit.scene->addGeometry(composite.get(), IScene::normal);
+    for (const bool isShown : {true, false}) {
+        crate->setVisibleInPlanarViews(isShown);
+        kit.render();
+        const D3DCOLOR color = colorAt(::takePicture(shown->getTexture(use)), 30, 24);
+        EXPECT_EQ((color & 0xFFFFFF) != 0, isShown);
+    }
 }
 
 TEST(RigidPicture, MovesWithItsComposite) {

@@ -113,6 +113,7 @@ public:
     std::unique_ptr<renderer::CGeometryView> createView(renderer::CSceneView& view) override {
         return std::make_unique<View>(view, *this);
     }
+    bool supportsForeground() const override { return true; }
 
 private:
     class View final : public renderer::CGeometryView,

@@ -1,4 +1,5 @@
 #include "framekit.h"
+#include "mirrorviewer.h"
 
 #include <optional>
 
@@ -9,13 +10,6 @@ namespace {
 constexpr uint32_t picture = 1, reflection = 2, refraction = 4;
 constexpr ColorRGBA solidRed = {1, 0, 0}, solidGreen = {0, 1, 0};
 constexpr D3DCOLOR red = 0xFFFF0000, green = 0xFF00FF00;
-
-// Somebody who shows the picture all over the screen.
-struct Viewer : ISceneRenderUser {
-    bool isVisible() override { return visible; }
-    CObb3D getWorldBox() override { return {{0, 0, 10}, {50, 50, 1}}; }
-    bool visible = true;
-};
 
 // The middle of all pixels of a colour, from -1 to 1 across the picture with y up.
 std::optional<CVector2> find(const Picture& picture, D3DCOLOR color) {
@@ -53,7 +47,7 @@ struct PlanarViews : testing::Test, protected FrameKit {
         EXPECT_NEAR(place->y, expected.y, 0.03f);
     }
 
-    Viewer viewer;
+    MirrorViewer viewer;
     ReleasePtr<ISceneRender> mirror{scenes.createSceneRender(7)};
 };
 

@@ -45,7 +45,8 @@ struct Shadows : SceneKit {
             if (!box->scene()) scene->addGeometry(static_cast<IGeometry*>(box), IScene::normal);
         if (!view) createView();
         const CVector3 forward = normalizeVector3(to - eye), right = normalizeVector3(cross({0, 1, 0}, forward));
-        aim(*view->getCamera(), eye, forward, cross(forward, right));
+        for (ICamera* const camera : {view->getCamera(), view->getForegroundCamera()})
+            aim(*camera, eye, forward, cross(forward, right));
         return render();
     }
 
@@ -116,6 +117,26 @@ TEST(Shadows, FallOnTheFirstSurfaceBehind) {
     EXPECT_TRUE(matches(picture, kit.compute(picture), precise));
 }
 
+// What somebody holds in a hand.
+TEST(Shadows, StayBehindTheForeground) {
+    for (const ShadowMode mode : {ShadowMode::sharp, ShadowMode::soft}) {
+        Shadows kit;
+        kit.create({0, -0.1f, 0}, {4, 0.1f, 4});
+        kit.create({0, 0.8f, 0}, {0.7f, 0.1f, 0.7f}, {1, 0.5f, 0.5f}).shadow.intensity = 1;
+        DrawnBox& held = kit.create({-0.3f, 1.5f, -2}, {0.3f, 0.1f, 0.3f}, {0.5f, 1, 0.5f});
+        kit.scene->addGeometry(static_cast<IGeometry*>(&held), IScene::foreground);
+        kit.createView().setShadowMode(mode);
+        const Picture shadowed = kit.look({0, 3, -4}, {0, 0, 0});
+        kit.view->setShadowMode(ShadowMode::off);
+        const Picture lit = kit.render();
+        int wrong = 0;
+        for (uint32_t y = 0; y < lit.height; ++y)
+            for (uint32_t x = 0; x < lit.width; ++x)
+                wrong += colorAt(lit, x, y) == toARGB(held.color) && colorAt(shadowed, x, y) != toARGB(held.color);
+        EXPECT_EQ(wrong, 0) << "pixels of it";
+    }
+}
+
 // More than fit into one pair of maps.
 TEST(Shadows, AddUpWhereTheyMeet) {
     constexpr int casterCount = 10;
@@ -158,7 +179,10 @@ TEST(Shadows, AreSoftAtTheirEdgesAlone) {
         kit.create({0, -0.1f, 0}, {4, 0.1f, 4});
         kit.create({0, 0.8f, 0}, {0.7f, 0.1f, 0.7f}, {1, 0.5f, 0.5f}).shadow.intensity = 1;
         kit.createView().setShadowMode(ShadowMode::soft);
-        EXPECT_TRUE(matchesStored(kit.look({0, 3, -4}, {0, 0, 0}), "softshadow", {.difference = 4, .outliers = 0.02}));
+        kit.look({0, 2, -3}, {0, 0, 0});
+        const Picture picture = kit.look({0, 3, -4}, {0, 0, 0});
+        EXPECT_TRUE(matchesStored(picture, "softshadow", {.difference = 4, .outliers = 0.02}));
+        EXPECT_TRUE(matches(picture, kit.render())) << "they flicker while the eye moves";
     }
 }
 
