@@ -51,7 +51,7 @@ void CMaterialGeometryView::renderFogVolume(const FogVolume& fog, CRenderQueueSi
 }
 
 void CMaterialGeometryView::renderShadowReceiver(CRenderQueueSimple2& queue, CViewRenderInfo& view) {
-    if (!isShownIn(view)) return;
+    if (!isShownIn(view) || !isOpaque()) return;
     for (const Part& part : partsToDraw(Faces::withHidden)) part.effect.submitDepth(view, part.box, *this, queue);
 }
 

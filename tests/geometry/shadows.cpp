@@ -87,18 +87,28 @@ TEST(GeometryShadows, DarkenWhatLiesBehind) {
     EXPECT_LT(wrong, inShadow / 4) << "of " << inShadow << " pixels; the edges may be in doubt";
 }
 
-// At first what fades away covers all that is behind it, also a shadow.
+// At first what fades away covers all that is behind it, also a shadow. In the end it covers nothing.
 TEST(GeometryShadows, LieBehindWhatFadesAway) {
     FlatSquares kit;
     kit.add({0, -2, 10}, 4);
     kit.add({0, -1, 10}, 1);
-    kit.add({0, 0, 8}, 4).setTransparency(0.01f);
+    CGeometryDynamic &wide = kit.add({0, 0, 8}, 4), &narrow = kit.add({0, 0, 8}, 1);
     kit.scene->setAmbientColor({1, 1, 1});
     kit.createView().setShadowMode(ShadowMode::soft);
     kit.aim(*kit.view->getCamera(), {0, 2, 4}, normalizeVector3({0, -4, 6}), normalizeVector3({0, 6, 4}));
-    const Picture shadowed = kit.render();
+    narrow.setVisible(false);
+    wide.setTransparency(0.01f);
+    const Picture covered = kit.render();
     kit.view->setShadowMode(ShadowMode::off);
-    EXPECT_TRUE(matches(shadowed, kit.render(), {.difference = 3}));
+    EXPECT_TRUE(matches(covered, kit.render(), {.difference = 3}));
+
+    kit.view->setShadowMode(ShadowMode::soft);
+    wide.setVisible(false);
+    narrow.setVisible(true);
+    narrow.setTransparency(0.99f);
+    const Picture faint = kit.render();
+    narrow.setVisible(false);
+    EXPECT_TRUE(matches(faint, kit.render(), {.difference = 3}));
 }
 
 TEST(GeometryShadows, OutliveALackOfVideoMemoryForAShader) {
