@@ -32,7 +32,7 @@ public:
 
     void* query(uint32_t) override { return nullptr; }
     IVfsReader* openReader(const WChar* path) override;
-    IVfsWriter* openWriter(const WChar* path, bool truncate) override;
+    IVfsWriter* openWriter(const WChar* path, bool truncate = true) override;
     IVfsMemory* readWhole(const WChar*) override { return nullptr; }  // nothing is in memory before it is read
     IVfsStream* openStream(const WChar* path, bool truncate) override;
     IVfsMemory* openView(const WChar* path) override;

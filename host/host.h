@@ -24,8 +24,9 @@ namespace host {
 class Host {
 public:
     // The renderer reads its content from `data` and writes into `user`, for one its caches; that folder is made when
-    // it is missing. A tool that makes content gives the same one twice. Throws std::runtime_error without content.
-    // The configuration is the XML text of its options, see `IFactory::createRenderer`.
+    // it is missing. A tool that makes content gives the same one twice. A game that comes with the shaders of its
+    // tools has them in `data/cache`: a user who has no `cache` yet gets a copy. Throws std::runtime_error without
+    // content. The configuration is the XML text of its options, see `IFactory::createRenderer`.
     Host(const std::filesystem::path& data, const std::filesystem::path& user,
          std::string_view configuration = "<renderer/>");
     ~Host();

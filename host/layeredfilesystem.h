@@ -4,8 +4,8 @@
 
 namespace host {
 
-// Data that is only read, and a folder of the user's on top, which takes everything that is written: caches, for one. A
-// file there hides the one below.
+// Data that is only read, and a folder of the user's on top, which takes everything that is written. A file there hides
+// the one below. The folder `cache` is the user's alone: what lies in that of the data, nobody could add to.
 class LayeredFileSystem final : public IVfs {
 public:
     LayeredFileSystem(const std::filesystem::path& data, const std::filesystem::path& user)
@@ -16,7 +16,9 @@ public:
 
     void* query(uint32_t) override { return nullptr; }
     IVfsReader* openReader(const WChar* path) override { return layerOf(path).openReader(path); }
-    IVfsWriter* openWriter(const WChar* path, bool truncate) override { return user_.openWriter(path, truncate); }
+    IVfsWriter* openWriter(const WChar* path, bool truncate = true) override {
+        return user_.openWriter(path, truncate);
+    }
     IVfsMemory* readWhole(const WChar* path) override { return layerOf(path).readWhole(path); }
     IVfsStream* openStream(const WChar* path, bool truncate) override { return user_.openStream(path, truncate); }
     IVfsMemory* openView(const WChar* path) override { return layerOf(path).openView(path); }

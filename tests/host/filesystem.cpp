@@ -243,3 +243,27 @@ TEST_F(FolderFileSystem, LiesBelowWhatAUserChanges) {
     EXPECT_EQ(namesIn(layers, u"TEX", u"*"), "Floor.tex wall.tex ");
     EXPECT_FALSE(layers.list(u"no folder", u"*"));
 }
+
+// Tools leave theirs in the data, where a game could neither add to them nor remove those of an older renderer.
+TEST_F(FolderFileSystem, HidesTheCachesOfTheData) {
+    fs::create_directories(root / "user");
+    fs::create_directories(root / "data/Cache");
+    put("data/Cache/version", "old");
+    host::LayeredFileSystem layers(root / "data", root / "user");
+    for (const WChar* path : {u"Cache/version", u"cache\\version", u"./tex/../cache/version"}) {
+        WText nativePath;
+        CSafeStringW safe(nativePath);
+        EXPECT_FALSE(layers.exists(path)) << platform::toUtf8(path);
+        EXPECT_EQ(read(layers, path), "nothing");
+        EXPECT_FALSE(owned(layers.openView(path)));
+        EXPECT_TRUE(layers.getNativePath(path, &safe));
+        EXPECT_TRUE(platform::toUtf8(nativePath).starts_with((root / "user").string())) << platform::toUtf8(nativePath);
+    }
+    EXPECT_EQ(namesIn(layers, u"cache", u"*"), "");
+
+    const auto writer = owned(layers.openWriter(u"cache/version"));
+    ASSERT_TRUE(writer);
+    EXPECT_TRUE(writer->write("new", 3) && writer->flush());
+    EXPECT_EQ(read(layers, u"cache/version"), "new");
+    EXPECT_EQ(namesIn(layers, u"cache", u"*"), "version ");
+}

@@ -30,6 +30,26 @@ struct Caches : testing::Test {
     TestDevice device;
 };
 
+// Files that nobody may change, as a host of somebody's own may have them.
+class ReadOnlyFiles final : public IVfs {
+public:
+    explicit ReadOnlyFiles(IVfs& files) : files_(files) {}
+
+    void* query(uint32_t) override { return nullptr; }
+    IVfsReader* openReader(const WChar* path) override { return files_.openReader(path); }
+    IVfsWriter* openWriter(const WChar*, bool) override { return nullptr; }
+    IVfsMemory* readWhole(const WChar*) override { return nullptr; }
+    IVfsStream* openStream(const WChar*, bool) override { return nullptr; }
+    IVfsMemory* openView(const WChar* path) override { return files_.openView(path); }
+    bool exists(const WChar* path) override { return files_.exists(path); }
+    IVfsFileList* list(const WChar* folder, const WChar* pattern) override { return files_.list(folder, pattern); }
+    bool remove(const WChar*) override { return false; }
+    bool getNativePath(const WChar* path, ISafeStringW* result) override { return files_.getNativePath(path, result); }
+
+private:
+    IVfs& files_;
+};
+
 using CustomCache = Caches;
 using EffectsCache = Caches;
 
@@ -181,8 +201,7 @@ TEST_F(CustomCache, WorksWithoutItsFiles) {
 
 TEST_F(CustomCache, ReadsFilesThatItMayNotWrite) {
     openCustom().addEntry(1, "installed", "value");
-    std::filesystem::create_directory(host.folder / "user");
-    host::LayeredFileSystem installed(host.folder, host.folder / "user");
+    ReadOnlyFiles installed(host.vfs);
     CDBCustom cache(device, installed);
     ASSERT_TRUE(cache.find(1, "installed"));
     EXPECT_EQ(*cache.find(1, "installed"), "value");
