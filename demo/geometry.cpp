@@ -115,7 +115,7 @@ void Geometries::addMountains() {
 
 void Geometries::addCrates() {
     for (const Crate& crate : crates) {
-        IGeometryRigid* const geometry = renderer_->createGeometryRigidEx(u"crate", nullptr, nullptr);
+        IGeometryRigid* const geometry = renderer_->createGeometryRigidEx(u"demo/crate", nullptr, nullptr);
         if (!geometry) throw std::runtime_error("Can't load the crate");
         const float sine = std::sin(crate.turn), cosine = std::cos(crate.turn);
         geometry->setWorldMatrix({{{cosine, 0, -sine}, {0, 1, 0}, {sine, 0, cosine}, crate.place}});
@@ -126,7 +126,7 @@ void Geometries::addCrates() {
 // A character is always part of a composite, which has its place.
 void Geometries::addDancer() {
     ICompositeGeometry* const composite = renderer_->createCompositeGeometryEx(0);
-    dancer_ = renderer_->createGeometryBAnim(composite, u"dancer", nullptr, nullptr);
+    dancer_ = renderer_->createGeometryBAnim(composite, u"demo/dancer", nullptr, nullptr);
     if (!dancer_) throw std::runtime_error("Can't load the dancer");
     composite->setWorldMatrix({{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1.3f, 0, 4}}});
     scene_->addGeometry(composite);

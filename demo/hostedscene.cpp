@@ -30,7 +30,7 @@ void HostedScene::importPrefab(const std::string& name, std::string_view mesh, b
     const bool imported = hasBones ? renderer_->importPrefabBAnim(&prefab, &source, nullptr, &sink)
                                    : renderer_->importPrefabRigid(&prefab, &source, nullptr, &sink);
     if (!imported) throw std::runtime_error("Can't import the prefab " + name + ": " + sink.lastText());
-    const std::filesystem::path folder = USER_FOLDER "/prefab";
+    const std::filesystem::path folder = USER_FOLDER "/prefab/demo";
     std::filesystem::create_directories(folder);
     std::ofstream(folder / name, std::ios::binary) << prefab.bytes;
 }

@@ -20,6 +20,7 @@ protected:
     IVfs& files() { return host_.files; }
     ReleasePtr<renderer::IFont> createFont(uint32_t size, bool bold);
     // As a game's tools do it, once, from the description of a mesh: the game then has the prefab's file alone.
+    // Geometry finds it as "demo/NAME", where it hides none of the sample content.
     void importPrefab(const std::string& name, std::string_view mesh, bool hasBones);
     // Ends at `right`.
     void drawFrameTime(renderer::IFont& font, double frameTime, int32_t right, int32_t top);

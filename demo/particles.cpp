@@ -172,7 +172,8 @@ Particles::Particles(const Display& display) : HostedScene(display) {
 }
 
 IGeometryRigid* Particles::show(const char* name, const WChar* effect, const CMatrix& place) {
-    IGeometryRigid* const geometry = renderer_->createGeometryRigidEx(host::toWide(name).c_str(), nullptr, nullptr);
+    const WText prefab = u"demo/" + host::toWide(name);
+    IGeometryRigid* const geometry = renderer_->createGeometryRigidEx(prefab.c_str(), nullptr, nullptr);
     if (!geometry) throw std::runtime_error(std::string("Can't load the prefab ") + name);
     uint64_t identifier = 0;
     parseBase36(effect, identifier);
