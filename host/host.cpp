@@ -41,6 +41,10 @@ const fs::path& madeUserFolder(const fs::path& data, const fs::path& user) {
 
 }  // namespace
 
+fs::path programFolder() {
+    return platform::programFolder();
+}
+
 Host::Host(const fs::path& data, const fs::path& user, std::string_view configuration)
     : files(data, madeUserFolder(data, user)), configuration_(std::make_unique<CXmlParser>(configuration)) {}
 

@@ -14,10 +14,13 @@ class CXmlParser;
 
 namespace host {
 
+// The folder of the program that runs, wherever it was started.
+std::filesystem::path programFolder();
+
 // Everything that a renderer asks of the program that opens it:
 //
-//     const host::Module module(NORVANE_MODULE);  // the installed one; without a path, the one beside the program
-//     host::Host host("data", "user");
+//     const host::Module module;
+//     host::Host host(host::programFolder() / "data", host::programFolder() / "user");
 //     const auto renderer = host.createRenderer(*module.factory(), {.width = 1280, .height = 720}, window);
 //
 // It must outlive its renderers.

@@ -6,7 +6,13 @@
 
 namespace host {
 
-Module::Module() : Module(platform::programFolder() / "Norvane.so") {}
+namespace {
+
+const char ownLibrary = 0;  // has an address there
+
+}  // namespace
+
+Module::Module() : Module(platform::libraryFolder(&ownLibrary) / "Norvane.so") {}
 
 Module::Module(const std::filesystem::path& path) {
     std::string reason;

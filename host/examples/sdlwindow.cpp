@@ -1,5 +1,5 @@
 // A game with a window of SDL and OpenGL of its own, which shows in one picture: a scene of the renderer, a line of
-// text, and the game's own triangle in front of them. Start it where the folder `data` is.
+// text, and the game's own triangle in front of them. The folder `data` belongs beside the program.
 
 #include "host/camera.h"
 #include "host/host.h"
@@ -95,8 +95,8 @@ void drawTriangle() {
 
 void play() {
     Window window;
-    const host::Module module(NORVANE_MODULE);
-    host::Host host("data", "user");
+    const host::Module module;
+    host::Host host(host::programFolder() / "data", host::programFolder() / "user");
     const auto renderer = host.createRenderer(*module.factory(), {.width = width, .height = height});
     if (!renderer) throw std::runtime_error(host.sink.lastText());
     Scene scene(*renderer);

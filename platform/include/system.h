@@ -113,6 +113,9 @@ private:
 
 // Libraries that are loaded at run time
 
+// The folder of the library, or program, that has this address among its code and constants.
+std::filesystem::path libraryFolder(const void* address);
+
 class SharedLibrary {
 public:
     // What becomes of the library's code with the object. Only what stays has names in the reports that sanitizers

@@ -6,6 +6,12 @@
 
 namespace platform {
 
+std::filesystem::path libraryFolder(const void* address) {
+    Dl_info library = {};
+    dladdr(address, &library);
+    return std::filesystem::canonical(library.dli_fname).parent_path();
+}
+
 SharedLibrary::SharedLibrary(const std::filesystem::path& path, std::string* error, Unloading unloading)
     : handle_(dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL | (unloading == Unloading::never ? RTLD_NODELETE : 0))) {
     if (!handle_ && error) *error = dlerror();

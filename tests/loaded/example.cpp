@@ -67,9 +67,11 @@ TEST(Presenting, AGameShowsItsTriangleWithTheRenderersScene) {
     const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> display(xcb_connect(nullptr, nullptr),
                                                                                xcb_disconnect);
     if (xcb_connection_has_error(display.get())) GTEST_SKIP() << "no display";
-    const std::filesystem::path folder = scratchFolder();
+    // As from a menu: in some folder, while the content is beside the program.
+    const std::filesystem::path folder = scratchFolder(), program = folder / "game";
+    std::filesystem::copy_file(platform::programFolder() / "norvane_sdlwindow", program);
     std::filesystem::create_directory_symlink(sampleDataFolder, folder / "data");
-    platform::ChildProcess game(platform::programFolder() / "norvane_sdlwindow", {}, folder, false);
+    platform::ChildProcess game(program, {}, "/", false);
 
     Picture picture;
     const auto complete = [&] {
