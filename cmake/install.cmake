@@ -6,8 +6,15 @@ include(CMakePackageConfigHelpers)
 set(module_folder ${CMAKE_INSTALL_LIBDIR}/norvane)
 set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/Norvane)
 
-install(TARGETS Norvane platform host LIBRARY DESTINATION ${module_folder})
-install(TARGETS Tarvix LIBRARY DESTINATION ${module_folder})  # belongs beside the host program, if it bakes light
+# Tarvix belongs beside the host program, if it bakes light. What players may lack, or have in another version, comes
+# along: the folder is all that a game gives away.
+install(TARGETS Norvane platform host Tarvix
+    RUNTIME_DEPENDENCIES
+        PRE_INCLUDE_REGEXES "^lib(boost_iostreams|bz2|embree3|epoxy|jpeg|meshoptimizer|squish|tbb)\\."
+        PRE_EXCLUDE_REGEXES .
+    LIBRARY DESTINATION ${module_folder})
+install(CODE "set(FOLDER \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${module_folder}\")")
+install(SCRIPT cmake/licences.cmake)
 install(TARGETS Brenmoc RUNTIME DESTINATION ${module_folder}/Tools)  # belongs beside the host program
 # Tools find the module and each other beside themselves; people find the tools among their programs.
 install(TARGETS ${tools} RUNTIME DESTINATION ${module_folder})
