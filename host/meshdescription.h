@@ -17,6 +17,9 @@ namespace host {
 //     flag.normals = {{0, 0, -1}};
 //     flag.faces = {{{{0, 0, {0, 1}}, {1, 0, {0, 0}}, {2, 0, {1, 0.5f}}}}};
 //     std::ofstream("flag.xml") << flag.text();
+//
+// x is to the right, y up, z ahead; v grows downwards. From a right-handed mesh, such as an OBJ file: -z, 1 - v, and
+// the corners in reverse order. Numbers keep six digits. Texts are in UTF-8.
 struct MeshDescription {
     struct Material {
         std::string name;
@@ -31,7 +34,7 @@ struct MeshDescription {
         uint32_t material = 0;
     };
     struct Bone {
-        std::string name;
+        std::string name;  // in ASCII
         CVector3 at;
     };
     struct Weight {

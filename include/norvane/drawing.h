@@ -25,10 +25,10 @@ struct IDrawing : IGeneric {
     virtual void drawPoint(const CVector3& point, const ColorRGB& color, DepthMode depth) = 0;
     virtual void drawPoints(const CVector3* points, uint32_t count, const ColorRGB& color, DepthMode depth) = 0;
     virtual void drawLine(const CVector3& start, const CVector3& end, const ColorRGB& color, DepthMode depth) = 0;
-    // `count` lines: of two points each; through the points; from the first point to each other one.
-    virtual void drawLines(const CVector3* points, uint32_t count, const ColorRGB& color, DepthMode depth) = 0;
-    virtual void drawLineStrip(const CVector3* points, uint32_t count, const ColorRGB& color, DepthMode depth) = 0;
-    virtual void drawLineFan(const CVector3* points, uint32_t count, const ColorRGB& color, DepthMode depth) = 0;
+    // Lines of two points each; through the points; from the first point to each other one.
+    virtual void drawLines(const CVector3* points, uint32_t lineCount, const ColorRGB& color, DepthMode depth) = 0;
+    virtual void drawLineStrip(const CVector3* points, uint32_t lineCount, const ColorRGB& color, DepthMode depth) = 0;
+    virtual void drawLineFan(const CVector3* points, uint32_t lineCount, const ColorRGB& color, DepthMode depth) = 0;
     virtual void drawSphere(const Sphere& sphere, const ColorRGB& color, DepthMode depth) = 0;  // of wire
     // The corners of a box, with this part of half an edge in each direction.
     virtual void drawObbCorners(const CObb3D& box, const ColorRGB& color, float fraction, DepthMode depth) = 0;

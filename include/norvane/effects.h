@@ -130,8 +130,9 @@ struct IEffectNode : IBase {
     virtual uint32_t getInternalParamCount() = 0;
     virtual void getInternalParamName(uint32_t index, ISafeString* name) = 0;
     virtual uint32_t getInternalParamType(uint32_t index) = 0;  // 0 true or false, 1 whole number, 2 number, 5 text
-    virtual IBase* getInternalParamInfo(uint32_t index) = 0;    // an IEffectIntParamInfo, or null
-    virtual int32_t findInternalParam(const char* name) = 0;    // -1 when there is none
+    // An IEffectIntParamInfo, or null. With type 0 it can be an IEffectEnumInfo: then the value is a number.
+    virtual IBase* getInternalParamInfo(uint32_t index) = 0;
+    virtual int32_t findInternalParam(const char* name) = 0;  // -1 when there is none
 };
 
 // Nodes
@@ -289,7 +290,7 @@ struct IEffectLibrary : IBase {
     virtual ILibEffectEnum* createEnumerator() = 0;
     virtual uint32_t getNodeKindCount() = 0;
     virtual IEffectNode* getNodeKind(uint32_t index) = 0;
-    virtual IEffectBase* getEffect(uint64_t effect) = 0;  // null when there is none
+    virtual IEffectBase* getEffect(uint64_t effect) = 0;  // null when there is none; the file has the number in base 36
     virtual IEffectBuilder* createBuilder() = 0;
     virtual IEffectCustom* addEffect(IEffectBuilder* builder, IErrorSink* sink) = 0;
     // The effect keeps its identifier. Refused, as removing is, while a material uses it.

@@ -35,9 +35,9 @@ struct IGeometry : IGeneric {
     virtual uint32_t getId() = 0;
     virtual void setId(uint32_t identifier) = 0;  // 0 is none; nobody checks that identifiers differ
     virtual bool isVisible() = 0;
-    virtual void setVisible(bool visible) = 0;
-    // Whether mirrors and water show it. Billboards, composites and plants are never shown there; dynamic geometry and
-    // characters always.
+    virtual void setVisible(bool visible) = 0;  // its shadow stays: `setCast(false)` ends it
+    // Whether mirrors and water show it. Members of a composite answer for themselves. Billboards and plants are never
+    // shown there; dynamic geometry and characters always.
     virtual bool isVisibleInPlanarViews() = 0;
     virtual void setVisibleInPlanarViews(bool visible) = 0;
 };
@@ -67,18 +67,18 @@ struct IShadowsParams : IBase {
     virtual bool getCast() = 0;
     virtual void setCast(bool on) = 0;
     virtual bool getReceive() = 0;
-    virtual void setReceive(bool on) = 0;
-    virtual bool getSelf() = 0;  // whether its own shadow falls on it
+    virtual void setReceive(bool on) = 0;  // stored, without effect
+    virtual bool getSelf() = 0;            // whether its own shadow falls on it
     virtual void setSelf(bool on) = 0;
     virtual bool getOcclude() = 0;
-    virtual void setOcclude(bool on) = 0;
+    virtual void setOcclude(bool on) = 0;  // stored, without effect
     // Of its own shadow. Instances of a prefab share these.
     virtual float getSolidLength() = 0;  // how far it reaches at full strength
     virtual void setSolidLength(float length) = 0;
     virtual float getFadeLength() = 0;  // and how much further until it is gone
     virtual void setFadeLength(float length) = 0;
     virtual float getIntensity() = 0;
-    virtual void setIntensity(float intensity) = 0;
+    virtual void setIntensity(float intensity) = 0;  // 0.5 at first, which is faint in bright sun
     virtual float getDepthBias() = 0;
     virtual void setDepthBias(float bias) = 0;
     virtual float getResolution() = 0;  // 1 stands for 128 texels for a unit of the world
@@ -117,8 +117,8 @@ struct IGeometryScenery : IGeometry {
     virtual void getName(ISafeStringW* name) = 0;
     virtual void setName(const WChar* name) = 0;
     virtual void getWorldMatrix(CMatrix* matrix) = 0;
-    virtual void setWorldMatrix(const CMatrix& matrix) = 0;
-    virtual void advanceTextures(uint32_t nanoseconds) = 0;
+    virtual void setWorldMatrix(const CMatrix& matrix) = 0;  // turns and moves; one that scales gives wrong light
+    virtual void advanceTextures(uint32_t nanoseconds) = 0;  // that effects offer to materials; all others stand still
     virtual void getLocalBox(CAabb3D* box) = 0;
     virtual bool intersectRay(const CRay3D& ray, bool edges, IGeneric* importData, float* distance) = 0;
     virtual bool intersectRayAny(const CRay3D& ray, bool edges, IGeneric* importData) = 0;
@@ -184,9 +184,9 @@ struct IGeometryRigid : IGeometry {
 
     virtual IGeometryPrefabRigid* getPrefab() = 0;
     virtual void getPrefabName(ISafeStringW* name) = 0;
-    virtual void getWorldMatrix(CMatrix* matrix) = 0;  // of a member: in its composite
-    virtual void setWorldMatrix(const CMatrix& matrix) = 0;
-    virtual void advanceTextures(uint32_t nanoseconds) = 0;
+    virtual void getWorldMatrix(CMatrix* matrix) = 0;        // of a member: in its composite
+    virtual void setWorldMatrix(const CMatrix& matrix) = 0;  // turns and moves; one that scales gives wrong light
+    virtual void advanceTextures(uint32_t nanoseconds) = 0;  // that effects offer to materials; all others stand still
     virtual bool isDynamicReceiver() = 0;  // takes its light from the lighting grid, as what moves does
     virtual void setDynamicReceiver(bool on) = 0;
     virtual bool receivesFogVolumes() = 0;

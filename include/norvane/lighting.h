@@ -24,8 +24,8 @@
 // need coordinates for lightmaps (`setLightmapCoords`). Group 0 always shines, others while the scene has a static
 // light of theirs.
 //
-// All of it takes minutes, and works in the calling thread; the rays use all cores. The program needs the ray-tracing
-// library Tarvix.so beside itself.
+// All of it takes minutes, and works in the calling thread; the rays use all cores. The sky costs most, the more texels
+// the longer. The program needs the ray-tracing library Tarvix.so beside itself.
 
 namespace renderer {
 
@@ -161,7 +161,8 @@ struct ILightmapBuilderScene : IGeneric {
                                            uint32_t userValue, uint32_t group) = 0;
     virtual void removeLight(ILightmapLight* light) = 0;
 
-    // Light that bounces: the photons of a group's lights, which the following passes gather.
+    // Light that bounces: the photons of a group's lights, which the following passes gather. A sun spends its photons
+    // on the whole level and needs millions, a lamp a hundred thousand; `getPhotonCount` tells how many stayed.
     virtual void releaseGlobalIllumination() = 0;
     virtual void calculateGlobalLighting(uint32_t group, const GIParams& params, bool storeDirectPhotons,
                                          IProgressCallbackMsg* progress) = 0;

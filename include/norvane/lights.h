@@ -63,7 +63,7 @@ struct ILightGeneric : ILightStatic {
     static constexpr uint32_t id = 0xad328cba;
 };
 
-// Lights all that moves with the mean of its colour, from wherever it is, as long as its channel shines.
+// Lights nothing: what moves within its range throws its shadow away from it, as long as its channel shines.
 struct ILightFake : ILightStatic {
     static constexpr uint32_t id = 0x5e008db0;
 

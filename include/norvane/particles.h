@@ -107,7 +107,7 @@ struct IPSBEmmiter : IBase {
 // What both kinds have; a name in "effect/", and none draws nothing in that pass.
 struct IPSBEmmiterShaders : IPSBEmmiter {
     virtual void getShader(ISafeStringW* name) = 0;
-    virtual void setShader(const WChar* name) = 0;
+    virtual void setShader(const WChar* name) = 0;          // data/README.md tells how one is written
     virtual void getRBufferShader(ISafeStringW* name) = 0;  // bends the finished picture
     virtual void setRBufferShader(const WChar* name) = 0;
     virtual float getBoundsMargin() = 0;  // how far a particle reaches beyond its position

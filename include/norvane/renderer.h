@@ -165,7 +165,7 @@ struct IRenderer : IGeneric {
     // Null when the device refuses it. `antialiasing` is a level that `isMultisampleSupported` allows.
     virtual ITargetSurface* createTargetSurface(uint32_t width, uint32_t height, uint8_t antialiasing) = 0;
     virtual float getGamma() = 0;
-    virtual void setGamma(float gamma) = 0;
+    virtual void setGamma(float gamma) = 0;  // shows in full screen alone
 
     virtual IScene* createScene() = 0;
     virtual IDrawing* createDrawing(ICamera* camera) = 0;

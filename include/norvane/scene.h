@@ -79,7 +79,7 @@ struct HdrSettings {
 struct ISceneView : IGeneric {
     static constexpr uint32_t id = 0xabcaa81f;
 
-    // Lets the host draw into the frame: lines, helpers.
+    // Lets the host draw into the frame: lines, helpers. Nothing may leave the scene meanwhile.
     struct IRenderCallback : IBase {
         static constexpr uint32_t id = 0xb9b38fa6;
 
@@ -108,8 +108,9 @@ struct ISceneView : IGeneric {
 struct IScene : IGeneric {
     static constexpr uint32_t id = 0x6eaabb69;
 
-    // The foreground has a camera and a depth buffer of its own and takes prefabs and composites; the background lies
-    // behind everything and takes billboards.
+    // The foreground has a camera and a depth buffer of its own and takes prefabs and composites. Composites are lit
+    // there, and throw their shadows, where they stand in the world; a prefab alone has the ambient light only. The
+    // background lies behind everything and takes billboards.
     enum Layer : uint32_t { normal = 0, foreground = 1, background = 2 };
 
     // Hears when levels come, go or move.

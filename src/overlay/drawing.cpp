@@ -68,18 +68,18 @@ void CDrawing::drawLine(const CVector3& start, const CVector3& end, const ColorR
     drawLines(points, 1, color, depth);
 }
 
-void CDrawing::drawLines(const CVector3* points, uint32_t count, const ColorRGB& color, DepthMode depth) {
-    drawPrimitives(D3DPT_LINELIST, points, count, color, depth);
+void CDrawing::drawLines(const CVector3* points, uint32_t lineCount, const ColorRGB& color, DepthMode depth) {
+    drawPrimitives(D3DPT_LINELIST, points, lineCount, color, depth);
 }
 
-void CDrawing::drawLineStrip(const CVector3* points, uint32_t count, const ColorRGB& color, DepthMode depth) {
-    drawPrimitives(D3DPT_LINESTRIP, points, count, color, depth);
+void CDrawing::drawLineStrip(const CVector3* points, uint32_t lineCount, const ColorRGB& color, DepthMode depth) {
+    drawPrimitives(D3DPT_LINESTRIP, points, lineCount, color, depth);
 }
 
-void CDrawing::drawLineFan(const CVector3* points, uint32_t count, const ColorRGB& color, DepthMode depth) {
+void CDrawing::drawLineFan(const CVector3* points, uint32_t lineCount, const ColorRGB& color, DepthMode depth) {
     fan_.clear();
-    for (uint32_t i = 1; i <= count; ++i) fan_.insert(fan_.end(), {points[0], points[i]});
-    drawLines(fan_.data(), count, color, depth);
+    for (uint32_t i = 1; i <= lineCount; ++i) fan_.insert(fan_.end(), {points[0], points[i]});
+    drawLines(fan_.data(), lineCount, color, depth);
 }
 
 void CDrawing::drawSphere(const Sphere& sphere, const ColorRGB& color, DepthMode depth) {

@@ -28,9 +28,9 @@ public:
     void drawPoint(const CVector3& point, const ColorRGB& color, DepthMode depth) override;
     void drawPoints(const CVector3* points, uint32_t count, const ColorRGB& color, DepthMode depth) override;
     void drawLine(const CVector3& start, const CVector3& end, const ColorRGB& color, DepthMode depth) override;
-    void drawLines(const CVector3* points, uint32_t count, const ColorRGB& color, DepthMode depth) override;
-    void drawLineStrip(const CVector3* points, uint32_t count, const ColorRGB& color, DepthMode depth) override;
-    void drawLineFan(const CVector3* points, uint32_t count, const ColorRGB& color, DepthMode depth) override;
+    void drawLines(const CVector3* points, uint32_t lineCount, const ColorRGB& color, DepthMode depth) override;
+    void drawLineStrip(const CVector3* points, uint32_t lineCount, const ColorRGB& color, DepthMode depth) override;
+    void drawLineFan(const CVector3* points, uint32_t lineCount, const ColorRGB& color, DepthMode depth) override;
     void drawSphere(const Sphere& sphere, const ColorRGB& color, DepthMode depth) override;
     void drawObbCorners(const CObb3D& box, const ColorRGB& color, float fraction, DepthMode depth) override;
     void drawTriangle(const CVector3& a, const CVector3& b, const CVector3& c, const ColorRGB& color, bool wireframe,
