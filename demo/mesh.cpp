@@ -14,38 +14,19 @@ using namespace renderer;
 
 namespace {
 
-// Tangents come with a set of coordinates.
-#pragma pack(push, 1)
-struct BumpCoordinates {
-    CVector2 uv;
-    CVector3 tangent;
-    uint8_t isMirrored;
-};
-#pragma pack(pop)
-
-void setStreams(IMaterial& material, const Mesh& mesh, IGeneric* importData) {
-    std::vector<CVector3> normals;
-    std::vector<CVector2> coordinates;
-    std::vector<BumpCoordinates> bumps;
-    for (const uint32_t corner : mesh.faces) {
-        const Mesh::Vertex& vertex = mesh.vertices[corner];
-        normals.push_back(vertex.normal);
-        coordinates.push_back(vertex.uv);
-        bumps.push_back({vertex.uv, vertex.tangent, false});
+host::MeshDescription describe(const Mesh& mesh, const std::string& texture) {
+    host::MeshDescription description = {.materials = {{texture, texture + ".tga"}}};
+    for (const Mesh::Vertex& vertex : mesh.vertices) {
+        description.positions.push_back(vertex.position);
+        description.normals.push_back(vertex.normal);
     }
-    constexpr uint32_t types[] = {0, 1000, 1100};
-    const void* const values[] = {normals.data(), coordinates.data(), bumps.data()};
-    const char* const names[] = {"", "", ""};
-    if (!queryInterface<IStreamImport>(&material)->importStreams(
-            {.faceCount = static_cast<uint32_t>(mesh.faces.size() / 3),
-             .positionIds = mesh.faces.data(),
-             .streamCount = std::size(types),
-             .streamTypes = types,
-             .streamData = values,
-             .streamNames = names,
-             .flip = false},
-            importData))
-        throw std::runtime_error("A mesh has too many vertices");
+    const auto corner = [&](size_t i) {
+        const uint32_t vertex = mesh.faces[i];
+        return host::MeshDescription::Corner{vertex, vertex, mesh.vertices[vertex].uv};
+    };
+    for (size_t i = 0; i < mesh.faces.size(); i += 3)
+        description.faces.push_back({{corner(i), corner(i + 1), corner(i + 2)}});
+    return description;
 }
 
 }  // namespace
@@ -76,18 +57,7 @@ Mesh turnOutline(const std::vector<CVector2>& outline, uint32_t sides) {
 }
 
 std::string describeMesh(const Mesh& mesh, const std::string& texture) {
-    host::MeshDescription description = {.materials = {{texture, texture + ".tga"}}};
-    for (const Mesh::Vertex& vertex : mesh.vertices) {
-        description.positions.push_back(vertex.position);
-        description.normals.push_back(vertex.normal);
-    }
-    const auto corner = [&](size_t i) {
-        const uint32_t vertex = mesh.faces[i];
-        return host::MeshDescription::Corner{vertex, vertex, mesh.vertices[vertex].uv};
-    };
-    for (size_t i = 0; i < mesh.faces.size(); i += 3)
-        description.faces.push_back({{corner(i), corner(i + 1), corner(i + 2)}});
-    return description.text();
+    return describe(mesh, texture).text();
 }
 
 Mesh makeBall() {
@@ -100,7 +70,7 @@ Mesh makeBall() {
             const float around = 2 * pi * x, down = pi * y;
             const CVector3 normal = {std::sin(down) * std::sin(around), std::cos(down),
                                      -std::sin(down) * std::cos(around)};
-            mesh.vertices.push_back({normal, normal, {4 * x, 2 * y}, {std::cos(around), 0, std::sin(around)}});
+            mesh.vertices.push_back({normal, normal, {4 * x, 2 * y}});
         }
     const auto addFace = [&](uint32_t a, uint32_t b, uint32_t c) { mesh.faces.insert(mesh.faces.end(), {a, b, c}); };
     for (uint32_t row = 0; row < rows; ++row)
@@ -114,27 +84,27 @@ Mesh makeBall() {
 
 void addPanel(Mesh& mesh, const Panel& panel) {
     const auto& [corner, across, down, textureSize] = panel;
-    const CVector3 normal = normalizeVector3(cross(across, down)), tangent = normalizeVector3(across);
+    const CVector3 normal = normalizeVector3(cross(across, down));
     const CVector2 end = {length(across) / textureSize, length(down) / textureSize};
     const auto first = static_cast<uint32_t>(mesh.vertices.size());
-    mesh.vertices.push_back({corner, normal, {0, 0}, tangent});
-    mesh.vertices.push_back({corner + across, normal, {end.x, 0}, tangent});
-    mesh.vertices.push_back({corner + across + down, normal, end, tangent});
-    mesh.vertices.push_back({corner + down, normal, {0, end.y}, tangent});
+    mesh.vertices.push_back({corner, normal, {0, 0}});
+    mesh.vertices.push_back({corner + across, normal, {end.x, 0}});
+    mesh.vertices.push_back({corner + across + down, normal, end});
+    mesh.vertices.push_back({corner + down, normal, {0, end.y}});
     for (const uint32_t vertex : {0, 1, 2, 0, 2, 3}) mesh.faces.push_back(first + vertex);
 }
 
 IGeometryStatic* createGeometry(IRenderer& renderer, const Mesh& mesh, const WChar* effect) {
-    const std::string description = describeMesh(mesh, "");
-    CMemoryReadStream source(description);
+    const host::MeshDescription description = describe(mesh, "surface");
+    const std::string text = description.text();
+    CMemoryReadStream source(text);
     IGeneric* importData = nullptr;
     IGeometryStatic* const geometry = renderer.createGeometryStatic(&source, nullptr, nullptr, &importData);
     const ReleasePtr<IGeneric> kept(importData);
     if (!geometry) throw std::runtime_error("Can't import a mesh");
-    IMaterial& material = *geometry->getMaterials()->getMaterial(0);
-    setStreams(material, mesh, importData);
+    host::importTangents(*geometry->getMaterials(), description, importData);
     uint64_t identifier = 0;
     parseBase36(effect, identifier);
-    material.setEffect(renderer.getEffectLibrary()->getEffect(identifier), importData);
+    geometry->getMaterials()->getMaterial(0)->setEffect(renderer.getEffectLibrary()->getEffect(identifier), importData);
     return geometry;
 }

@@ -11,7 +11,6 @@ struct Mesh {
     struct Vertex {
         CVector3 position, normal;
         CVector2 uv;
-        CVector3 tangent = {};  // to the right on the texture; for bumps alone
     };
 
     std::vector<Vertex> vertices;

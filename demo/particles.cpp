@@ -125,7 +125,7 @@ Mesh makeSolid(const Solid& solid) {
     constexpr uint16_t sides = 32;
     Mesh mesh = turnOutline(solid.outline, sides);
     if (solid.isCovered)
-        for (auto& [position, normal, uv, tangent] : mesh.vertices) uv = {position.x, -position.z};
+        for (auto& [position, normal, uv] : mesh.vertices) uv = {position.x, -position.z};
     return mesh;
 }
 

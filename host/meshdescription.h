@@ -7,6 +7,10 @@
 #include <string>
 #include <vector>
 
+namespace renderer {
+struct IMaterialList;
+}
+
 namespace host {
 
 // A mesh on its way into the description that the renderer imports, for programs that make content:
@@ -51,6 +55,11 @@ struct MeshDescription {
     std::vector<Bone> bones = {};                   // of a character
     std::vector<std::vector<Weight>> weights = {};  // by each position, if there are bones
 };
+
+// Effects with bumps need tangents, for which descriptions have no place. Computes them from the coordinates, and gives
+// the materials of the imported mesh all that their corners have. They find their faces by name, so each needs one of
+// its own. Throws when a material has more vertices than the renderer takes, or is of another mesh.
+void importTangents(renderer::IMaterialList& materials, const MeshDescription& mesh, IGeneric* importData);
 
 // The openings between the rooms of a level, which `importPortals` reads: docs/levels.md.
 std::string describePortals(std::span<const std::array<CVector3, 4>> portals);

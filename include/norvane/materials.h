@@ -47,7 +47,9 @@ struct IStreamImport : IBase {
         const uint32_t* positionIds;  // for each corner, the number of its vertex in the mesh description
         uint32_t streamCount;
         const uint32_t* streamTypes;
-        const void* const* streamData;  // each a value for each corner
+        // Each has a value for each corner; with tangents: coordinates, tangent, and a byte that is 255 where the
+        // texture is mirrored, else 0; without gaps. `importTangents` in host/meshdescription.h computes them.
+        const void* const* streamData;
         const char* const* streamNames;
         bool flip;  // turns the faces round
         // For each stream; 1 makes texture coordinates from the positions, as if wrapped around the origin. Null: none.

@@ -34,8 +34,8 @@ std::vector<host::MeshDescription::Weight> weigh(const Mesh& mesh, size_t positi
     return weights;
 }
 
-// The mesh with the names of its materials, whose textures come with their effects. Normals and tangents come as
-// streams.
+// The mesh with the names of its materials, whose textures come with their effects. What its corners have, they get
+// with their tangents.
 std::string describe(const Mesh& mesh) {
     host::MeshDescription description = {.positions = mesh.positions};
     for (const std::string& material : mesh.materials) description.materials.push_back({material, ""});
@@ -48,39 +48,24 @@ std::string describe(const Mesh& mesh) {
     return description.text();
 }
 
-// What the corners of a material have.
-struct Corners {
-#pragma pack(push, 1)
-    struct Bump {
-        CVector2 uv;
-        CVector3 tangent;
-        uint8_t isMirrored;
-    };
-#pragma pack(pop)
-
-    std::vector<uint32_t> positions;
-    std::vector<CVector3> normals;
-    std::vector<CVector2> uvs;
-    std::vector<Bump> bumps;
-};
-static_assert(sizeof(Corners::Bump) == 21);
-
-void addFace(Corners& corners, const Mesh& mesh, const Mesh::Face& face, float size) {
-    const auto& [a, b, c] = face.positions;
-    const CVector3 toB = mesh.positions[b] - mesh.positions[a], toC = mesh.positions[c] - mesh.positions[a];
-    const CVector2 uvB = face.uvs[1] - face.uvs[0], uvC = face.uvs[2] - face.uvs[0];
-    const float turn = uvB.x * uvC.y - uvC.x * uvB.y < 0 ? -1.0f : 1.0f;
-    const CVector3 along = (toB * uvC.y - toC * uvB.y) * turn, down = (toC * uvB.x - toB * uvC.x) * turn;
-    for (size_t corner = 0; corner < 3; ++corner) {
-        const CVector3& normal = face.normals[corner];
-        CVector3 tangent = along - normal * dot(along, normal);
-        tangent = length(tangent) > 0 ? normalizeVector3(tangent) : CVector3{1, 0, 0};
-        const CVector2 uv = face.uvs[corner] / size;
-        corners.positions.push_back(face.positions[corner]);
-        corners.normals.push_back(normal);
-        corners.uvs.push_back(uv);
-        corners.bumps.push_back({uv, tangent, static_cast<uint8_t>(dot(cross(normal, tangent), down) < 0 ? 255 : 0)});
+// The mesh with all that its corners have, their textures as large as the materials say.
+host::MeshDescription describeSurface(const Mesh& mesh, const Materials& materials) {
+    host::MeshDescription description = {.positions = mesh.positions};
+    std::vector<float> sizes;
+    for (const std::string& material : mesh.materials) {
+        description.materials.push_back({material, ""});
+        sizes.push_back(materials.find(material).size);
     }
+    for (const auto& [positions, normals, uvs, material] : mesh.faces) {
+        host::MeshDescription::Face& face = description.faces.emplace_back();
+        face.material = material;
+        for (size_t corner = 0; corner < 3; ++corner) {
+            face.corners[corner] = {positions[corner], static_cast<uint32_t>(description.normals.size()),
+                                    uvs[corner] / sizes[material]};
+            description.normals.push_back(normals[corner]);
+        }
+    }
+    return description;
 }
 
 void setTint(IMaterial& material, const CVector3& tint) {
@@ -122,28 +107,13 @@ uint32_t Importer::hash(const Mesh& mesh) const {
 }
 
 void Importer::setMaterials(IMaterialList& list, const Mesh& mesh, IGeneric* importData) {
+    host::importTangents(list, describeSurface(mesh, materials_), importData);
     for (uint32_t i = 0; i < list.getCount(); ++i) {
         IMaterial* const material = list.getMaterial(i);
         std::string name;
         CSafeString out(name);
         material->getName(&out);
         const Material& known = materials_.find(name);
-
-        Corners corners;
-        for (const Mesh::Face& face : mesh.faces)
-            if (mesh.materials[face.material] == name) addFace(corners, mesh, face, known.size);
-        constexpr uint32_t types[] = {0, 1000, 1100};
-        const void* const values[] = {corners.normals.data(), corners.uvs.data(), corners.bumps.data()};
-        const char* const names[] = {"", "", ""};
-        const IStreamImport::Source source = {.faceCount = static_cast<uint32_t>(corners.positions.size() / 3),
-                                              .positionIds = corners.positions.data(),
-                                              .streamCount = std::size(types),
-                                              .streamTypes = types,
-                                              .streamData = values,
-                                              .streamNames = names,
-                                              .flip = false};
-        if (!queryInterface<IStreamImport>(material)->importStreams(source, importData))
-            throw std::runtime_error("too many vertices of the material '" + name + "'");
         IBase* const effect = renderer_->getEffectLibrary()->getEffect(known.effect);
         if (!effect) throw std::runtime_error("the material '" + name + "' has an effect that is not in the library");
         material->setEffect(effect, importData);
