@@ -3,6 +3,8 @@
 #include "foundation/subvalidator.h"
 #include "foundation/text.h"
 
+#include <system.h>
+
 #include <numeric>
 
 namespace renderer {
@@ -26,7 +28,7 @@ LightUsers CMaterialListBase::collectLightmapTypes(const std::vector<bool>& left
 void CMaterialListBase::validate(engine::IValidator& validator, IUsageCollector& usage,
                                  const IImportData* importData) const {
     for (uint32_t i = 0; i < size(); ++i) {
-        CSubValidator part(latin1ToWide("Material: " + base(i).name()), validator);
+        CSubValidator part(platform::toUtf16("Material: " + base(i).name()), validator);
         if (importData) {
             const MaterialSource source = importData->getSource(i);
             base(i).validate(part, usage, &source);

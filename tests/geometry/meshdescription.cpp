@@ -96,3 +96,20 @@ TEST(MeshDescription, GivesFacesOfACurvedSurfaceTheSameTangentsWhereTheyMeet) {
     EXPECT_EQ(materials.getMaterial(0)->getVertexCount(), 9u);
     EXPECT_THROW(host::importTangents(materials, mesh, other.importData.get()), std::runtime_error);
 }
+
+TEST(MeshDescription, KeepsNamesInAnyScript) {
+    struct MissingTextures final : IMissingTextureCallback {
+        void* query(uint32_t) override { return nullptr; }
+        void onMissingTexture(const WChar* name) override { names += name; }
+        WText names;
+    } missing;
+    auto mesh = describeSheet(1, [](float x, float y) { return Vertex{{x, -y, 0}, {0, 0, -1}, {x, y}}; });
+    mesh.materials = {{"штукатурка", "стена.tga"}};
+    SceneKit kit(SceneKit::recording);
+    const Imported wall(kit, mesh, &missing);
+    EXPECT_EQ(missing.names, u"стена");
+    std::string name;
+    CSafeString out(name);
+    wall.geometry->getMaterials()->getMaterial(0)->getName(&out);
+    EXPECT_EQ(name, "штукатурка");
+}

@@ -2,9 +2,10 @@
 
 #include "foundation/math.h"
 #include "foundation/paths.h"
-#include "foundation/text.h"
 #include "geometry/import/meshdescription.h"
 #include "textures/texturelibrary.h"
+
+#include <system.h>
 
 #include <cstring>
 
@@ -81,7 +82,7 @@ private:
         std::string type;
         if (!node.getString(node.findEntry("Type"), type)) throw CImportMeshError("invalid material type");
         if (type != "std") throw CImportMeshError("unknown material type \"" + type + "\"");
-        material.name = name.empty() ? numbered("Material #", index) : wideToLatin1(name);
+        material.name = name.empty() ? numbered("Material #", index) : platform::toUtf8(name);
         if (const CGenFileNode* const map = node.getNode(node.findEntry("DiffuseMap"))) {
             material.hasDiffuseMap = true;
             material.diffuseTexture = findTexture(*map);
