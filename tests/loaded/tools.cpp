@@ -88,6 +88,7 @@ TEST(Tools, BakeOnlyTheLightThatHasChanged) {
                                 "'/><Thing model='post' at='100, 0, 0'/></Things>");
         const auto [exitCode, text] = run("makeworld", {data.string(), "--quick"});
         EXPECT_EQ(exitCode, 0) << text;
+        EXPECT_EQ(text.find('%'), std::string::npos) << "nobody watches it: " << text;
         std::string baked;
         for (const char* name : {"yard", "post-1", "post-2"})
             if (text.find(std::string("light of ") + name) != std::string::npos) baked.append(name).append(" ");

@@ -147,7 +147,6 @@ TEST(World, HasOtherPlacesBesideTheMainOne) {
         </Materials>)";
     world["shed/things.xml"] = R"(<Things><Thing model="stool" at="3, 0, 0" moves="true"/></Things>)";
     world["shed/light.xml"] = R"(<Light><Grid from="-4, 0, -4" to="4, 3, 4" cell="4"/></Light>)";
-    world["shed/walk.xml"] = R"(<Walk/>)";
     Visit visit(world, "shed");
     EXPECT_EQ(visit.place().scene().getGeometryCount(), 1u);
     renderer::IMaterial& wood = *visit.place().thing("stool").getMaterials()->getMaterial(0);

@@ -11,7 +11,10 @@
 #include "norvane/geometry.h"
 #include "norvane/occluder.h"
 #include "norvane/textures.h"
+#include "placement.h"
 #include "skylight.h"
+
+#include <unistd.h>
 
 #include <cstdio>
 #include <functional>
@@ -27,18 +30,24 @@ constexpr uint32_t channel = 0;  // the one that always shines
 // looks around.
 constexpr float gatherRadius = 0.18f;
 
-// On one line, which goes with the next one.
+// What is being done, on one line; people at a terminal also see how far it is.
 class ShownProgress final : public IProgressCallbackMsg {
 public:
-    explicit ShownProgress(std::string what) : what_(std::move(what)) { report(0); }
-    ~ShownProgress() { std::printf("\r%s%*s\n", what_.c_str(), 6, ""); }
+    explicit ShownProgress(std::string what) : what_(std::move(what)) {
+        std::printf("%s", what_.c_str());
+        std::fflush(stdout);
+    }
+    ~ShownProgress() {
+        if (isTerminal_) std::printf("\r%s%*s", what_.c_str(), 6, "");
+        std::printf("\n");
+    }
     ShownProgress(const ShownProgress&) = delete;
     ShownProgress& operator=(const ShownProgress&) = delete;
 
     void* query(uint32_t wanted) override { return wanted == IProgressCallback::id ? this : nullptr; }
     void report(float fraction) override {
         const int percent = static_cast<int>(fraction * 100);
-        if (std::exchange(percent_, percent) == percent) return;
+        if (!isTerminal_ || std::exchange(percent_, percent) == percent) return;
         std::printf("\r%s %d %%", what_.c_str(), percent);
         std::fflush(stdout);
     }
@@ -48,6 +57,7 @@ public:
 
 private:
     std::string what_;
+    bool isTerminal_ = isatty(STDOUT_FILENO);
     int percent_ = -1;
 };
 
@@ -168,7 +178,7 @@ LightBake::LightBake(const std::filesystem::path& data, const std::string& place
     const float cellSize = light_.root().child("Grid").get<float>("cell") * quality.cells;
     scene_.reset(builder_->createScene(cellSize, 0, &host_.sink));
     if (!scene_) fail("no light can be baked");
-    const host::Description walk(host_.files, "world/" + place_ + "walk.xml");
+    const host::Description walk = readWalk(host_.files, place_);
     for (const host::Element& flight : walk.root().children("Flight"))
         for (const host::Element& point : flight.children("Point")) flight_.push_back(point.get<CVector3>("at"));
 }

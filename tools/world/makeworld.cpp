@@ -219,7 +219,7 @@ void Workshop::makeAll() {
     for (const host::Element& meadow : things.root().children("Meadow")) makeMeadow(meadow);
     makeThings(things.root());
     makeCharacters(things.root());
-    const host::Description walk(data_, "world/" + place_ + "walk.xml");
+    const host::Description walk = readWalk(data_, place_);
     for (const host::Element& area : walk.root().children("Floor")) makeFloor(area);
     saveContent();
 }

@@ -1,6 +1,7 @@
 #include "placement.h"
 
 #include "foundation/math.h"
+#include "foundation/text.h"
 #include "mesh.h"
 #include "random.h"
 
@@ -17,4 +18,9 @@ std::vector<Thing> readThings(const host::Element& description) {
         }
     }
     return things;
+}
+
+host::Description readWalk(IVfs& files, const std::string& place) {
+    const std::string path = "world/" + place + "walk.xml";
+    return files.exists(utf8ToWide(path).c_str()) ? host::Description(files, path) : host::Description("<Walk/>");
 }

@@ -15,3 +15,6 @@ struct Thing {
 
 // From a description, with all rows and all disorder.
 std::vector<Thing> readThings(const host::Element& description);
+
+// The flight through a place, and where people can walk: empty where nobody has described it.
+host::Description readWalk(IVfs& files, const std::string& place);
