@@ -74,8 +74,13 @@ void Place::addMeadow(const Element& element) {
     meadows_.push_back(meadow);
 }
 
+std::string Place::modelOf(const std::string& prefab) const {
+    if (!prefab.starts_with(place_)) throw std::runtime_error("the prefab " + prefab + " does not belong to " + place_);
+    return prefab.substr(place_.size());
+}
+
 void Place::addThing(const Element& element) {
-    const std::string prefab = element.get<std::string>("prefab");
+    const std::string prefab = element.get<std::string>("prefab"), model = modelOf(prefab);
     const bool moves = element.get<bool>("moves");
     const auto light = moves ? nullptr : owned(files_.openReader(builtFile(element.get<std::string>("file")).c_str()));
     ErrorSink sink;
@@ -86,12 +91,11 @@ void Place::addThing(const Element& element) {
     thing->setDynamicReceiver(moves);
     thing->setReceivesFogVolumes(true);
     scene_->addGeometry(thing);
-    things_.emplace(prefab.substr(place_.size()), thing);
+    things_.emplace(model, thing);
 }
 
 void Place::addFigure(const Element& element) {
-    const auto [figure, isNew] =
-        figures_.try_emplace(element.get<std::string>("prefab").substr(place_.size()), renderer_, element);
+    const auto [figure, isNew] = figures_.try_emplace(modelOf(element.get<std::string>("prefab")), renderer_, element);
     if (isNew) scene_->addGeometry(&figure->second.geometry());
 }
 
@@ -197,7 +201,10 @@ void Place::lookFrom(const CVector3& eye) {
 }
 
 void Place::setFog(const Element& element) {
-    scene_->setFogType(element.get<uint32_t>("type"));
+    const auto type = element.get<uint32_t>("type");
+    scene_->setFogType(type);
+    if (scene_->getFogType() != type) throw std::runtime_error("there is no fog of type " + std::to_string(type));
+    if (type == static_cast<uint32_t>(FogType::none)) return;
     ErrorSink sink;
     if (!scene_->getFogParameters()->load(&element.node(), &sink)) throw std::runtime_error(sink.lastText());
 }

@@ -45,6 +45,7 @@ private:
     WText builtFile(const std::string& name) const;
     void addScenery(const Element& element);
     void addMeadow(const Element& element);
+    std::string modelOf(const std::string& prefab) const;
     void addThing(const Element& element);
     void addFigure(const Element& element);
     void loadGrid();

@@ -180,6 +180,35 @@ TEST(World, SaysWhatIsWrongWithItsDescription) {
     }
 }
 
+TEST(World, SaysWhatIsWrongWithItsFiles) {
+    const std::filesystem::path user = scratchFolder();
+    host::Host host(sampleDataFolder, user, "<renderer><NullDev/></renderer>");
+    const host::Module module;
+    const auto renderer = host.createRenderer(*module.factory(), {.width = 8, .height = 8});
+    ASSERT_TRUE(renderer) << host.sink.lastText();
+    const struct {
+        const char *content, *light, *message;
+    } cases[] = {
+        {"", "<Fog type='0'/>", ""},
+        {"", "<Fog type='9'/>", "there is no fog of type 9"},
+        {"<Thing prefab='bench' moves='true' place='1,0,0, 0,1,0, 0,0,1, 0,0,0'/>", "",
+         "the prefab bench does not belong to shed/"},
+        {"<Character prefab='bench'/>", "", "the prefab bench does not belong to shed/"},
+    };
+    for (const char* const folder : {"level/shed", "world/shed"}) std::filesystem::create_directories(user / folder);
+    for (const auto& [content, light, message] : cases) {
+        std::ofstream(user / "level/shed/content.xml") << "<Content>" << content << "</Content>";
+        std::ofstream(user / "world/shed/light.xml") << "<Light>" << light << "</Light>";
+        std::string fault;
+        try {
+            host::Place place(*renderer, host.files, "shed");
+        } catch (const std::runtime_error& error) {
+            fault = error.what();
+        }
+        EXPECT_EQ(fault, message);
+    }
+}
+
 // No build makes their files: when a format changes, people must run the tool again.
 TEST(World, ComesWithPlacesThatCanBeLoaded) {
     host::Host host(sampleDataFolder, scratchFolder(), "<renderer><NullDev/></renderer>");
