@@ -137,8 +137,10 @@ WalkMap::WalkMap(IReadStream& stream) {
     square_ = reader.readValue<float>();
     columns_ = reader.readValue<int32_t>();
     rows_ = reader.readValue<int32_t>();
-    constexpr int32_t most = 1 << 15;
-    if (!(square_ > 0) || columns_ < 0 || rows_ < 0 || columns_ > most || rows_ > most) throw read_error();
+    constexpr int32_t mostSquares = 1 << 15;  // along a side
+    constexpr float leastSquare = 0.01f;      // a way is walked square by square
+    if (!std::isfinite(corner_.x + corner_.y + corner_.z + square_) || square_ < leastSquare) throw read_error();
+    if (columns_ < 0 || rows_ < 0 || columns_ > mostSquares || rows_ > mostSquares) throw read_error();
     heights_ = reader.readArray<int16_t>(static_cast<uint32_t>(columns_) * static_cast<uint32_t>(rows_));
 }
 

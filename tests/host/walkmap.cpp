@@ -5,6 +5,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <cstring>
+
 namespace {
 
 using host::WalkMap;
@@ -65,4 +68,21 @@ TEST(WalkMap, IsTheSameFromAFile) {
     const WalkMap loaded(whole);
     EXPECT_EQ(loaded.walk({2, 0, 2.6f}, {6, 0, 0.1f}), map().walk({2, 0, 2.6f}, {6, 0, 0.1f}));
     EXPECT_THROW(WalkMap{part}, read_error);
+}
+
+// A step would take minutes on squares that nobody can see, and lead nowhere on others.
+TEST(WalkMap, HasSquaresThatPeopleCanWalkOn) {
+    CMemoryWriteStream saved;
+    map().save(saved);
+    constexpr size_t corner = 0, square = 12;
+    const struct {
+        size_t place;
+        float value;
+    } cases[] = {{square, 1e-30f}, {square, 0.009f}, {square, -1}, {square, INFINITY}, {square, NAN}, {corner, NAN}};
+    for (const auto& [place, value] : cases) {
+        std::string bytes = saved.bytes;
+        std::memcpy(&bytes[place], &value, sizeof value);
+        CMemoryReadStream stream(bytes);
+        EXPECT_THROW(WalkMap{stream}, read_error) << place << ": " << value;
+    }
 }
