@@ -34,7 +34,7 @@ std::string readRest(char first, CStreamReader& reader) {
 
 // Of a binary file. Empty entries can be packed a thousandfold, and would fill the memory.
 uint64_t mostEntries(size_t fileSize) {
-    return 1'000'000 + uint64_t{100} * fileSize;
+    return 1'000'000 + uint64_t{10} * fileSize;
 }
 
 }  // namespace

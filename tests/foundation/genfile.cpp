@@ -164,6 +164,10 @@ TEST(GenFile, InvalidFiles) {
     };
     std::string deep;
     for (int i = 0; i < 100'000; ++i) deep += std::string("\1\0\0\0\0\0", 6);
+    // 1.2 million flags, which take some kilobytes in the file.
+    std::string crowd("\x80\x4F\x12\0", 4);
+    crowd.resize(4 + 1'200'000 * 3);
+    for (size_t type = 5; type < crowd.size(); type += 3) crowd[type] = 1;
     const struct {
         std::string file, message;
     } cases[] = {
@@ -173,6 +177,7 @@ TEST(GenFile, InvalidFiles) {
         {one(5, "\xff\xff\xff\xff\xff\xff"), "read error"},
         {pack("\xff\xff\xff\xff"), "read error"},
         {pack(deep), "invalid file format"},
+        {pack(crowd), "invalid file format"},
         {"text", "invalid file format"},
         {"<r><e t='1'>TRUE</e></r>", "invalid file format"},
         {"<r><e t='11'>1</e></r>", "invalid file format"},
