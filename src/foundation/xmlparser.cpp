@@ -13,28 +13,16 @@
 
 namespace {
 
-// References may double what they include at every step.
-constexpr uint32_t mostCopiedNodes = 1'000'000;
-constexpr size_t mostCopiedCharacters = 20'000'000;
-constexpr uint32_t mostFiles = 4000;
-constexpr uint32_t longestChain = 32;
-
 // What is known of the document while its nodes are built.
 struct Source {
     IXmlResolver* resolver;
     std::u16string_view name;
-    uint32_t copiedNodes = 0;
-    size_t copiedCharacters = 0;
+    CXmlParser::Size& size;
 };
 
 // A reference that cannot be followed. The message names its place.
 [[noreturn]] void failReference(const WText& place, const WText& why) {
     throw xml::document_error(u"can't resolve reference in " + place + why);
-}
-
-void countCopy(const WText& text, Source& source, const WText& place) {
-    source.copiedCharacters += text.size();
-    if (source.copiedCharacters > mostCopiedCharacters) failReference(place, u", because there is too much text");
 }
 
 // Values as texts hold them.
@@ -73,6 +61,7 @@ public:
     // Takes the texts out of the element. Depths count from 1.
     CXmlParserNode(xml::CXmlNodeElement& element, Source& source, uint32_t depth)
         : name_(std::move(element.name)), attributes_(std::move(element.attributes)) {
+        ++source.size.elements;
         auto child = element.children.begin();
         bool hasText = false;
         if (child != element.children.end() && (*child)->asText()) {
@@ -97,19 +86,17 @@ public:
     CXmlParserNode(IXmlReaderNode& original, Source& source, uint32_t depth, const WText& place)
         : text_(original.getText()) {
         if (depth > xml::deepestElement) failReference(place, u", because its elements are nested too deeply");
-        if (++source.copiedNodes > mostCopiedNodes) failReference(place, u", because there are too many elements");
 
         CSafeStringW name(name_);
         original.getName(&name);
-        countCopy(name_, source, place);
-        countCopy(text_, source, place);
+        ++source.size.elements;
+        source.size.characters += name_.size() + text_.size();
         attributes_.resize(original.getAttributeCount());
         for (size_t i = 0; i < attributes_.size(); ++i) {
             CSafeStringW attributeName(attributes_[i].name), value(attributes_[i].value);
             original.getAttributeName(static_cast<uint32_t>(i), &attributeName);
             original.getAttributeString(static_cast<int32_t>(i), &value);
-            countCopy(attributes_[i].name, source, place);
-            countCopy(attributes_[i].value, source, place);
+            source.size.characters += attributes_[i].name.size() + attributes_[i].value.size();
         }
         copyChildren(original, source, depth, place);
     }
@@ -232,7 +219,7 @@ private:
         }
         if (!hasText) {
             text_ = target->getText();
-            countCopy(text_, source, place);
+            source.size.characters += text_.size();
         }
         copyChildren(*target, source, depth, place);
     }
@@ -249,10 +236,11 @@ private:
     std::vector<CXmlParserNode> children_;
 };
 
-CXmlParser::CXmlParser(std::string_view text, IXmlResolver* resolver, std::u16string_view sourceName) {
+CXmlParser::CXmlParser(std::string_view text, IXmlResolver* resolver, std::u16string_view sourceName)
+    : size_{.characters = text.size()} {
     const xml::CXmlDocumentData document = xml::parseText(text);
     if (!document.root) throw xml::document_error("malformed Xml document");
-    Source source{resolver, sourceName};
+    Source source{resolver, sourceName, size_};
     root_ = std::make_unique<detail::CXmlParserNode>(*document.root, source, 1);
 }
 
@@ -274,6 +262,11 @@ struct CXmlData final : IXmlResolver::IXmlData {
     CXmlParser parser;
 };
 
+// What references may lead to, counted over all files: each may double what it includes, or be large and read for a
+// small part.
+constexpr uint32_t longestChain = 32, mostFiles = 4000;
+constexpr uint64_t mostElements = 1'000'000, mostCharacters = 20'000'000;
+
 }  // namespace
 
 CStdXmlResolver::CStdXmlResolver(CStdXmlResolver& parent, const WText& path)
@@ -290,13 +283,19 @@ IXmlResolver::IXmlData* CStdXmlResolver::open(const WChar* fileName, const WChar
     for (; first->parent_; first = first->parent_) {
         if (first->path_ == path) return refuse(u"file \"" + path + u"\" refers to itself");
     }
-    if (depth_ == longestChain || ++first->opened_ > mostFiles) return refuse(u"there are too many references");
+    if (depth_ == longestChain || ++first->openedFiles_ > mostFiles) return refuse(u"there are too many references");
 
     try {
         const ReleasePtr<IVfsReader> file(files_.openReader(path.c_str()));
         if (!file) return refuse(u"can't open file \"" + path + u"\"");
         CStdXmlResolver inner(*this, path);
-        return new CXmlData(fileToMemory(*file), &inner, path);
+        ReleasePtr<CXmlData> data(new CXmlData(fileToMemory(*file), &inner, path));
+        CXmlParser::Size& opened = first->openedSize_;
+        opened.elements += data->parser.size().elements;
+        opened.characters += data->parser.size().characters;
+        if (opened.elements > mostElements) return refuse(u"there are too many elements");
+        if (opened.characters > mostCharacters) return refuse(u"there is too much text");
+        return data.release();
     } catch (const std::exception& error) {
         return refuse(errorTextToWide(error));
     }

@@ -26,12 +26,19 @@ public:
     void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
     IXmlReaderNode* getRoot() override;
 
+    // Of the text, and of all that references have brought into it.
+    struct Size {
+        uint64_t elements = 0, characters = 0;
+    };
+    const Size& size() const { return size_; }
+
 private:
+    Size size_;
     std::unique_ptr<detail::CXmlParserNode> root_;
 };
 
 // Opens the files that one document refers to, and those that they refer to, each from its own folder. References that
-// lead back to their own file, or to thousands of files, fail.
+// lead back to their own file, or to more than anybody would write, fail.
 class CStdXmlResolver final : public IXmlResolver {
 public:
     CStdXmlResolver(IVfs& files, std::u16string_view baseFolder) : files_(files), folder_(baseFolder) {}
@@ -48,5 +55,7 @@ private:
     CStdXmlResolver* parent_ = nullptr;
     WText path_;  // the file's
     uint32_t depth_ = 0;
-    uint32_t opened_ = 0;  // files; counted where the chain begins
+    // Of all files that were opened; counted where the chain begins.
+    uint32_t openedFiles_ = 0;
+    CXmlParser::Size openedSize_;
 };

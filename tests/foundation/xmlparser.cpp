@@ -148,6 +148,19 @@ TEST_F(XmlReferences, MultiplyingTextsEnd) {
     }
 }
 
+// Whatever of it is wanted, all of a file is read, and all that it includes.
+TEST_F(XmlReferences, LargeFilesAreNotReadAgainAndAgain) {
+    std::string items;
+    for (int i = 0; i < 300'000; ++i) items += "<x/>";
+    write("lib/large.xml", "<a><b/>" + items + "</a>");
+    write("lib/including.xml", "<a><b/><c><refer filename='large.xml'/></c></a>");
+    for (const std::string name : {"large", "including"}) {
+        std::string document = "<a>";
+        for (int i = 0; i < 5; ++i) document += "<refer filename='" + name + ".xml' path='b'/>";
+        EXPECT_NE(read(document + "</a>").find("there are too many elements"), std::string::npos) << name;
+    }
+}
+
 TEST(SubValidator, ReportsSayWhereAPartBelongs) {
     struct Parent : engine::IValidator {
         WText location;
