@@ -285,8 +285,9 @@ void CGeometryParticles::advanceByDescriptionTime() {
     // Whoever lives in the end has flown in short steps, as from frame to frame: falling drops would go up in long
     // ones.
     constexpr uint32_t longStep = 4'000, shortStep = 20, lastPart = 30'000;  // milliseconds
+    constexpr uint32_t longest = 3'600'000;                                  // an hour: nobody sees what was before
     for (const auto& emitter : emitters_) {
-        for (uint32_t left = emitter->data.startupTime(); left > 0;) {
+        for (uint32_t left = std::min(emitter->data.startupTime(), longest); left > 0;) {
             const uint32_t step = left > lastPart ? std::min(left - lastPart, longStep) : std::min(left, shortStep);
             emitter->data.update(*emitter->state, step * 1'000);
             left -= step;

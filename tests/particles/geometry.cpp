@@ -252,6 +252,16 @@ TEST_F(ParticleGeometry, StartsWithWhatHasFlownAsInShortFrames) {
     EXPECT_NEAR(box.center.y + box.extents.y, 5.5f, 0.2f);  // one is at the top of its way, half a metre wide
 }
 
+// Nobody waits for seven weeks of smoke.
+TEST_F(ParticleGeometry, StartsWithTheLastHour) {
+    Still smoke;
+    smoke.setLifetime("4294967295");
+    addEmitter(smoke).startup = UINT32_MAX;
+    CGeometryParticles& geometry = show();
+    geometry.advanceByDescriptionTime();
+    EXPECT_EQ(geometry.getParticleCount(), 3601u) << "one at once, then one a second";
+}
+
 TEST_F(ParticleGeometry, AdvancesWhatIsActive) {
     addEmitter(Still());
     addEmitter(Still());
