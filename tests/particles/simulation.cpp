@@ -237,6 +237,25 @@ TEST(Particles, StayOnTheFloorWithTheirOwnTime) {
     EXPECT_EQ(run.particle().lived, 150'000u);
 }
 
+// In short steps they fall by less than a millionth at a time.
+TEST(Particles, RestOnTheFloorHoweverOftenTheyAreUpdated) {
+    for (const uint32_t updates : {50u, 5'000u, 50'000u}) {  // a second
+        Floor floor;
+        Fountain emitter;
+        emitter.setSpeed("0 -1 0");
+        emitter.setPeriod("9000");
+        emitter.setLifetime("9000");
+        emitter.collisions.mode = IPSBCollisions::bounce;
+        emitter.collisions.restitution = 0;
+        emitter.collisions.gravity = 10;
+        RunningEmitter run(emitter);
+        run.state->collider = &floor;
+        run.state->setPlace(matrixFromQuatTranslation({}, {0, 0.1f, 0}));
+        for (uint32_t i = 0; i < 3 * updates; ++i) run.advance(1'000'000 / updates);
+        EXPECT_NEAR(run.position().y, 0.005f, 0.005f) << updates;
+    }
+}
+
 TEST(ParticleActions, DriveValuesOverALife) {
     const struct {
         std::vector<std::pair<uint32_t, const char*>> actions;
