@@ -51,14 +51,16 @@ private:
     // Adds the next particle that is born within the time left, and leaves what it has of that. False when there is
     // none.
     bool giveBirth(CParticlesStateBase& state, uint32_t& microseconds) const {
-        constexpr uint32_t mostParticles = 100'000;  // a tiny period must not fill the memory
+        // A tiny period must not fill the memory, however many values a particle has.
+        constexpr uint32_t mostParticles = 100'000, mostValues = 10'000'000;
+        const uint32_t most = std::min(mostParticles, mostValues / state.valueCount());
         constexpr uint32_t withoutPeriod = 1'000'000;
         while (microseconds >= state.untilBirth) {
             microseconds -= state.untilBirth;
             const uint32_t period = evaluatePeriod(state);
             state.untilBirth = period == 0 ? withoutPeriod : period;
             const auto lifetime = truncToInt<uint32_t>(lifetime_->evaluate({state.emitterValues.data(), nullptr}));
-            if (lifetime == 0 || state.count() >= mostParticles) continue;
+            if (lifetime == 0 || state.count() >= most) continue;
             state.add(lifetime);
             const uint32_t newborn = state.count() - 1;
             ParticleRecord& particle = state.particles()[newborn];

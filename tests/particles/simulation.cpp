@@ -101,6 +101,17 @@ TEST(Particles, OddPeriodsAndLivesDoNoHarm) {
     }
 }
 
+TEST(Particles, OfManyValuesAreFewer) {
+    Fountain emitter;
+    emitter.setPeriod("0.01");
+    for (int i = 0; i < 332; ++i)
+        emitter.addParticleParameter(("p" + std::to_string(i)).c_str(), ParticleValueType::vector3);
+    RunningEmitter run(emitter);
+    ASSERT_EQ(run.state->valueCount(), 1000u);
+    run.advance(200'000);
+    EXPECT_EQ(run.state->count(), 10'000u);
+}
+
 TEST(Particles, TheLastOneTakesTheNumberOfADeadOne) {
     RunningEmitter run{Fountain()};
     run.advance(120'000);
