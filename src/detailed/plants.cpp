@@ -111,8 +111,10 @@ void CPlants<Transformer, Animator>::readType(CChunkReader& reader, bool& prefab
     constexpr uint32_t storedSize =
         sizeof(CVector3) + sizeof(typename Transformer::Orientation) + (Animator::sways ? sizeof(float) : 0);
     reader.requireRemaining(uint64_t{count} * storedSize);
-    std::vector<Plant>& plants = plants_.emplace_back(count);
-    for (Plant& plant : plants) {
+    // The size of the chunk may be wrong, too: memory follows the plants that are really there.
+    std::vector<Plant>& plants = plants_.emplace_back();
+    for (uint32_t i = 0; i < count; ++i) {
+        Plant& plant = plants.emplace_back();
         plant.position = reader.readValue<CVector3>();
         plant.orientation = reader.readValue<typename Transformer::Orientation>();
         if constexpr (Animator::sways) plant.phase = reader.readValue<float>();

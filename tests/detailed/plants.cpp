@@ -6,6 +6,9 @@
 #include "geometry/prefabkit.h"
 #include "host/reports.h"
 #include "meadowkit.h"
+#include "peakmemory.h"
+
+#include <cstring>
 
 using namespace renderer;
 
@@ -181,6 +184,24 @@ TEST(Meadow, GivesEachPlantVerticesAndColorsOfItsOwn) {
     }
     type.vertices->unlock();
     type.colorStream->unlock();
+}
+
+// A file of some bytes says that it holds ten million plants.
+TEST(Meadow, TakesMemoryForPlantsThatAreThere) {
+    PlantKit kit;
+    CMemoryWriteStream file;
+    CChunkWriter writer(file);
+    writer.beginChunk(0);
+    writer.writeValue<CMatrix>({});
+    writer.writeValue<uint32_t>(1);
+    CABTree().write(writer);
+    writer.writeWideString(u"");
+    writer.writeValue<uint32_t>(10'000'000);
+    constexpr uint32_t chunkSizePlace = 4, longest = UINT32_MAX - 8;
+    std::memcpy(&file.bytes[chunkSizePlace], &longest, sizeof longest);
+    const long before = peakMemory();
+    EXPECT_THROW((Field<CPlants<CDOTransformerBent, CDOLoopAnimator>>(kit, file.bytes)), read_error);
+    EXPECT_LT(peakMemory() - before, 100'000);
 }
 
 TEST(Meadow, RepeatsItsPicture) {

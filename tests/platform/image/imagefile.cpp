@@ -3,9 +3,9 @@
 #include "folders.h"
 #include "image/convert.h"
 #include "image/png.h"
+#include "peakmemory.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
 #include <cstring>
 #include <random>
@@ -166,14 +166,9 @@ TEST(ImageFile, TakesNoMemoryForNotesBesideThePicture) {
     constexpr uint8_t note[] = {0x7F, 0xFF, 0xFF, 0xFF, 't', 'E', 'X', 't', 'a', 0, 'b'};
     constexpr size_t headerEnd = 33;
     bytes.insert(bytes.begin() + headerEnd, std::begin(note), std::end(note));
-    const auto most = [] {
-        rusage usage;
-        getrusage(RUSAGE_SELF, &usage);
-        return usage.ru_maxrss;  // in kilobytes
-    };
-    const long before = most();
+    const long before = peakMemory();
     EXPECT_THROW(openImage(view(bytes)), std::runtime_error);
-    EXPECT_LT(most() - before, 100'000);
+    EXPECT_LT(peakMemory() - before, 100'000);
 }
 
 // Damaged files give a picture or an error, and never more than what can be in them.
