@@ -269,13 +269,15 @@ CVector3 CPlants<Transformer, Animator>::getReach() const {
 
 template <typename Transformer, typename Animator>
 void CPlants<Transformer, Animator>::buildBuffers() {
-    for (uint32_t type = 0; type < types_.size(); ++type) buildBuffers(type);
+    constexpr uint64_t mostBytes = 1 << 30;  // of a whole meadow
+    uint64_t bytesLeft = mostBytes;
+    for (uint32_t type = 0; type < types_.size(); ++type) buildBuffers(type, bytesLeft);
     colorsChanged_ = true;
 }
 
 // Each creation can make the device give up and rebuild all buffers, these too.
 template <typename Transformer, typename Animator>
-void CPlants<Transformer, Animator>::buildBuffers(uint32_t index) {
+void CPlants<Transformer, Animator>::buildBuffers(uint32_t index, uint64_t& bytesLeft) {
     CPlantType& type = types_[index];
     type.vertices.reset();
     type.colorStream.reset();
@@ -283,15 +285,16 @@ void CPlants<Transformer, Animator>::buildBuffers(uint32_t index) {
 
     Core& core = geometry_.scenes().core();
     const std::vector<TexturedMesh::Vertex>& shape = type.prefab->mesh().vertices;
+    constexpr uint32_t entrySize = Animator::sways ? sizeof(SwayingColor) : sizeof(ColorRGB);
     const uint64_t vertexCount = uint64_t{shape.size()} * type.plantCount();
-    const uint64_t indexCount = uint64_t{type.prefab->mesh().faces.size()} * 3 * type.plantCount();
-    if (std::max(vertexCount * sizeof(PlantVertex), indexCount * sizeof(uint32_t)) >
-        std::numeric_limits<uint32_t>::max()) {
+    const uint64_t indexCount = uint64_t{type.prefab->mesh().faces.size()} * 3 * type.plantCount();  // of a view
+    const uint64_t size = vertexCount * (sizeof(PlantVertex) + entrySize) + indexCount * sizeof(uint32_t);
+    if (size > bytesLeft) {
         core.log("A meadow has too many plants of the prefab \"" + platform::toUtf8(type.prefab->name()) + "\"",
                  LogLevel::error);
         return;
     }
-    constexpr uint32_t entrySize = Animator::sways ? sizeof(SwayingColor) : sizeof(ColorRGB);
+    bytesLeft -= size;
     type.vertices = core.vertexBuffers().createStatic(static_cast<uint32_t>(vertexCount * sizeof(PlantVertex)), true);
     if (auto* vertex = static_cast<PlantVertex*>(type.vertices ? type.vertices->lock() : nullptr)) {
         for (const Plant& plant : plants_[index]) {

@@ -99,7 +99,7 @@ public:
 private:
     void readType(CChunkReader& reader, bool& prefabsChanged);
     void sortByLeaves(CImportData& source);
-    void buildBuffers(uint32_t type);
+    void buildBuffers(uint32_t type, uint64_t& bytesLeft);
     void writeColors(size_t type);
 
     Animator animator_;

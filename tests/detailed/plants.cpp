@@ -204,6 +204,32 @@ TEST(Meadow, TakesMemoryForPlantsThatAreThere) {
     EXPECT_LT(peakMemory() - before, 100'000);
 }
 
+// Plants of three megabytes each. Those of the second kind would just fit into a gigabyte, were they alone.
+TEST(Meadow, HasOneLimitForAllKindsOfItsPlants) {
+    PlantKit kit;
+    CMemoryWriteStream prefab;
+    CChunkWriter writer(prefab);
+    writer.writeValue<PrefabKind>(PrefabKind::primitive);
+    writer.beginChunk(0);
+    writer.writeValue<uint64_t>(1);
+    writeTexturedMesh(writer, {std::vector<TexturedMesh::Vertex>(60'000), {{0, 1, 2}}});
+    writer.writeValue<uint64_t>(0);  // no texture
+    writer.writeValue<CAabb3D>({});
+    writer.writeValue<CObb3D>({});
+    writer.writeValue<CSphere3D>({});
+    writer.endChunk();
+    kit.host.write("prefab/tree", prefab.bytes);
+
+    Field<CPlants<CDOTransformerBent, CDOLoopAnimator>> field(kit, 4, describeRoof());
+    auto& [source, plants, prefabsChanged] = field;
+    const DensitySample place = {{}, {0, 1, 0}};
+    plants->generate({{1, {place}}, {2, std::vector(372, place)}}, *source);
+    for (const uint32_t type : {0, 1}) plants->setPrefab(type, u"tree");
+    plants->buildBuffers();
+    EXPECT_TRUE(plants->types()[0].vertices);
+    EXPECT_FALSE(plants->types()[1].vertices);
+}
+
 TEST(Meadow, RepeatsItsPicture) {
     PlantKit kit;
     const std::string roof = describeRoof();
