@@ -16,13 +16,19 @@ struct Parameter {
     std::string name;  // as the shader knows it
     uint8_t size;
     Semantic semantic;
+    uint32_t line;
 };
 
+// Every text begins with its line in the file, so that the compiler's messages count as the artist does.
 struct Description {
     std::vector<Parameter> parameters;
     std::string auxiliaries;  // members of what goes from one shader to the other
     std::string vertexCode, pixelCode;
 };
+
+std::string lineMark(uint32_t line) {
+    return "#line " + std::to_string(line) + '\n';
+}
 
 std::string quoted(std::string_view text) {
     return "\"" + std::string(text) + "\"";
@@ -35,7 +41,7 @@ std::string_view trimmed(std::string_view text) {
 }
 
 // "size@1:TEXCOORD1"
-Parameter parseParameter(std::string_view text) {
+Parameter parseParameter(std::string_view text, uint32_t line) {
     const size_t colon = text.find(':');
     if (colon == text.npos) throw ParticleError("no semantic specified in parameter " + quoted(text));
     Parameter parameter;
@@ -53,30 +59,33 @@ Parameter parseParameter(std::string_view text) {
         throw ParticleError("invalid size in parameter " + quoted(text));
     parameter.name = trimmed(value.substr(0, at));
     parameter.size = static_cast<uint8_t>(size);
+    parameter.line = line;
     return parameter;
 }
 
-// Both codes keep their lines, so that the compiler's messages count as the artist does.
+// The code of the vertices ends at a line "#", that of the pixels follows.
 Description parseDescription(std::string_view text) {
     constexpr std::string_view parameterMark = "#param ", auxiliaryMark = "#aux ";
     Description result;
-    for (int lineCount = 0;; ++lineCount) {
-        if (text.empty()) throw ParticleError("error reading vertex shader at line " + std::to_string(lineCount));
+    result.vertexCode = lineMark(1);
+    for (uint32_t number = 1;; ++number) {
+        if (text.empty()) throw ParticleError("error reading vertex shader at line " + std::to_string(number - 1));
         const size_t end = std::min(text.find('\n'), text.size());
-        const std::string_view line = trimmed(text.substr(0, end));
+        const std::string_view whole = text.substr(0, end), line = trimmed(whole);
         text.remove_prefix(std::min(end + 1, text.size()));
-        if (line == "#") break;
+        if (line == "#") {
+            result.pixelCode = lineMark(number + 1).append(text);
+            break;
+        }
         if (line.starts_with(parameterMark)) {
-            result.parameters.push_back(parseParameter(line.substr(parameterMark.size())));
+            result.parameters.push_back(parseParameter(line.substr(parameterMark.size()), number));
         } else if (line.starts_with(auxiliaryMark)) {
-            result.auxiliaries.append(line.substr(auxiliaryMark.size())).append(";\n");
+            result.auxiliaries.append(lineMark(number)).append(line.substr(auxiliaryMark.size())).append(";\n");
         } else {
-            result.vertexCode += line;
+            result.vertexCode += whole;
         }
         result.vertexCode += '\n';
     }
-    const auto lineCount = std::ranges::count(result.vertexCode, '\n') + 1;  // with that of the mark
-    result.pixelCode = "#line " + std::to_string(lineCount + 1) + '\n' + std::string(text);
     constexpr size_t mostInputs = 16;
     if (result.parameters.size() > mostInputs)
         throw ParticleError("too many inputs (" + std::to_string(result.parameters.size()) + ")");
@@ -90,13 +99,13 @@ std::string pixelText(const Description& description) {
 
 std::string vertexText(const Description& description) {
     std::string text = "struct VS_INPUT {\nfloat4 Position: POSITION;\n";
-    for (const auto& [name, size, semantic] : description.parameters) {
-        text += "float" + (size == 1 ? "" : std::to_string(size)) + " " + name + ": " +
+    for (const auto& [name, size, semantic, line] : description.parameters) {
+        text += lineMark(line) + "float" + (size == 1 ? "" : std::to_string(size)) + " " + name + ": " +
                 semanticName(semantic.usage, semantic.usageIndex) + ";\n";
     }
     return text + "};\n\nstruct VS_OUTPUT {\nfloat4 Position: POSITION;\n" + description.auxiliaries +
            "};\n\nfloat4x4 FullTransform;\nfloat3 CameraPos;\nfloat3 DirVector;\nfloat3 RightVector;\n"
-           "float3 UpVector;\n\n#line 1\n" +
+           "float3 UpVector;\n\n" +
            description.vertexCode;
 }
 
@@ -157,6 +166,16 @@ ComPtr<Shader> createShader(Core& core, std::span<const DWORD> code, const char*
     return shader;
 }
 
+// Why the device refuses a layout. The position of a vertex has a semantic, too.
+std::string describeClash(const CVertexDeclarationDesc& layout) {
+    const auto semantic = [](const D3DVERTEXELEMENT9& element) { return std::pair(element.Usage, element.UsageIndex); };
+    for (const D3DVERTEXELEMENT9& element : layout.elements()) {
+        if (std::ranges::count(layout.elements(), semantic(element), semantic) > 1)
+            return ": several inputs have the semantic " + semanticName(element.Usage, element.UsageIndex);
+    }
+    return {};
+}
+
 }  // namespace
 
 CPSysShader::CPSysShader(Core& core, std::string_view description) {
@@ -193,7 +212,7 @@ CPSysShader::CPSysShader(Core& core, std::string_view description) {
     CVertexDeclarationDesc layout;
     layout.addElement(0, D3DDECLTYPE_FLOAT3, D3DDECLUSAGE_POSITION, 0);
     uint8_t offset = positionSize;
-    for (const auto& [name, size, semantic] : parts.parameters) {
+    for (const auto& [name, size, semantic, line] : parts.parameters) {
         if (compiler.hasInputSemantic(static_cast<D3DDECLUSAGE>(semantic.usage), semantic.usageIndex)) {
             layout.addElement(static_cast<uint16_t>(offset * sizeof(float)),
                               static_cast<D3DDECLTYPE>(D3DDECLTYPE_FLOAT1 + size - 1),
@@ -205,7 +224,7 @@ CPSysShader::CPSysShader(Core& core, std::string_view description) {
     }
     vertexSize_ = offset * static_cast<uint32_t>(sizeof(float));
     declaration_ = core.vertexDeclarations().getDeclaration(layout);
-    if (!declaration_.get()) throw ParticleError("can't create vertex declaration");
+    if (!declaration_.get()) throw ParticleError("can't create vertex declaration" + describeClash(layout));
 }
 
 bool CPSysShader::isLit() const {

@@ -93,7 +93,10 @@ TEST_F(ParticleShader, FaultsInItsTextAreNamed) {
         {"#param a@5:COLOR\n", "invalid size in parameter \"a@5:COLOR\""},
         {"#param a@2x:COLOR\n", "invalid size in parameter \"a@2x:COLOR\""},
         {"#param a@2:HUE\n", "invalid semantic 'HUE'"},
-        {shaderText("#param a@1:COLOR\n#param b@1:COLOR\n", "inp.a + inp.b"), "can't create vertex declaration"},
+        {shaderText("#param a@1:COLOR\n#param b@1:COLOR\n", "inp.a + inp.b"),
+         "can't create vertex declaration: several inputs have the semantic COLOR0"},
+        {shaderText("#param a@3:POSITION\n", "inp.a.x"),
+         "can't create vertex declaration: several inputs have the semantic POSITION0"},
         {shaderText("", "nothing"), "can't compile vertex shader: "},
         {shaderText("", "0", "nothing"), "can't compile pixel shader: "},
         {shaderText("", "0", "texCUBE(Sky, half3(inp.Unused, 1))", "sampler Sky;\n"), "invalid parameter 'Sky' type"},
@@ -101,6 +104,37 @@ TEST_F(ParticleShader, FaultsInItsTextAreNamed) {
     for (const auto& [text, message] : cases) {
         const std::string heard = messageOf([&] { CPSysShader(rooms.core, text); });
         EXPECT_TRUE(heard.starts_with(message) && !heard.empty()) << heard << "\n instead of " << message;
+    }
+}
+
+// Artists look for a mistake where the message says.
+TEST_F(ParticleShader, CountsLinesAsItsFileDoes) {
+    const std::string text =
+        "#param size@1:TEXCOORD0\n"
+        "#aux half2 UV: TEXCOORD0\n"
+        "VS_OUTPUT main(const VS_INPUT inp) {\r\n"
+        "    VS_OUTPUT r;\n"
+        "    r.Position = inp.size; r.UV = 0;\n"
+        "    return r;\n"
+        "}\n"
+        "#\n"
+        "half4 calcColor(const PS_INPUT inp) {\n"
+        "    return inp.UV.xyxy;\n"
+        "}\n";
+    const struct {
+        const char *part, *mistake, *place;
+    } cases[] = {
+        {"size@", "si-ze@", "(1,"},
+        {"half2 UV", "half2 U-V", "(2,"},
+        {"VS_OUTPUT r;", "VS_OUTPUT q;", "(5,5)"},
+        {"return r", "return s", "(6,12)"},
+        {"return inp", "return out", "(10,12)"},
+    };
+    for (const auto& [part, mistake, place] : cases) {
+        std::string wrong = text;
+        wrong.replace(wrong.find(part), std::string_view(part).size(), mistake);
+        const std::string heard = messageOf([&] { CPSysShader(rooms.core, wrong); });
+        EXPECT_NE(heard.find(place), heard.npos) << mistake << ": " << heard;
     }
 }
 
