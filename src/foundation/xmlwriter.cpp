@@ -78,8 +78,8 @@ private:
         for (const WChar c : value) {
             if (c == quote || c == u'&' || c == u'<') {
                 appendEntity(text, c);
-            } else if (c == u'\n') {
-                text += u"&#10;";  // readers join lines
+            } else if (c == u'\n' || c == u'\r') {  // readers join lines
+                text += c == u'\n' ? u"&#10;" : u"&#13;";
             } else {
                 text += c;
             }

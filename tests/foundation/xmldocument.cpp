@@ -55,8 +55,11 @@ TEST(XmlDocument, FaultsOfStructure) {
 }
 
 TEST(XmlDocument, KeepsTheLinesOfAnAttribute) {
-    const auto document = xml::parseText("<a x='one&#10;two'/>");
-    EXPECT_EQ(*xml::parseText(xml::writeDocument(document)).root->findNamedEntry(u"x"), u"one\ntwo");
+    const WText lines = u"one \r\n  two\n\nthree\r";
+    auto root = std::make_unique<xml::CXmlNodeElement>(u"a");
+    root->setAttribute(u"x", lines);
+    const std::string file = xml::writeDocument({std::move(root)});
+    EXPECT_EQ(*xml::parseText(file).root->findNamedEntry(u"x"), lines);
 }
 
 TEST(XmlDocument, IsWrittenWithItsLayout) {
