@@ -2,7 +2,6 @@
 
 #include "foundation/chunks.h"
 #include "foundation/colors.h"
-#include "foundation/text.h"
 #include "geometry/geometry.h"
 #include "scene/scenes.h"
 

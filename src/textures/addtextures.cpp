@@ -1,7 +1,6 @@
 // How the texture library changes: what tools add, replace, remove and build again from the masters.
 
 #include "foundation/identifiers.h"
-#include "foundation/text.h"
 #include "textures/dxtcompression.h"
 #include "textures/libraryfiles.h"
 #include "textures/texturelibrary.h"
@@ -156,7 +155,7 @@ void CTextureLibrary::recreateFromMasters() {
         else
             textures_.core().log((files.exists(path.c_str()) ? "Invalid master texture desc-file: "
                                                              : "Can't open master texture desc-file: ") +
-                                     wideToLatin1(name),
+                                     platform::toUtf8(name),
                                  LogLevel::error);
     }
 }

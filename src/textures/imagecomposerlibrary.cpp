@@ -7,6 +7,7 @@
 #include "foundation/values.h"
 #include "foundation/xmlparser.h"
 
+#include <system.h>
 #include <algorithm>
 
 namespace renderer {
@@ -163,7 +164,7 @@ CImageComposerLibrary::CImageComposerLibrary(const RendererDevice& device, IVfs&
             throw gen_exception("invalid IC-node filename");
         const ReleasePtr<IVfsReader> nodeFile(vfs.openReader((u"effect/" + fileName).c_str()));
         if (!nodeFile) throw gen_exception(u"can't open IC-node data file \"" + fileName + u'"');
-        const ContentPlace node(device, "effect/" + wideToLatin1(fileName));
+        const ContentPlace node(device, "effect/" + platform::toUtf8(fileName));
         nodes_.emplace(name, CICNodeInfo(*nodeFile, identifier));
     }
 }

@@ -3,7 +3,6 @@
 #include "core/contentplace.h"
 #include "foundation/errors.h"
 #include "foundation/streams.h"
-#include "foundation/text.h"
 #include "foundation/values.h"
 #include "textures/libraryfiles.h"
 #include "textures/surfaces.h"

@@ -206,6 +206,12 @@ TEST(MeadowPicture, DrawsOnlyWhatIsInSight) {
     EXPECT_EQ(statistics.triangles, 0u);
 }
 
+TEST(Meadow, NamesThePlantThatIsMissing) {
+    const PictureKit kit(TestRooms::recording);
+    kit.meadow->setPlantTypePrefab(0, u"трава", kit.importData.get());
+    EXPECT_TRUE(kit.logger.contains("Can't load primitive prefab \"трава\", reason: can't open file"));
+}
+
 TEST(Meadow, AnswersOnlyForItsOwnImportData) {
     PictureKit kit(TestRooms::recording);
     IGeneric* const own = kit.importData.get();

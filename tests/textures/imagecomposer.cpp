@@ -360,22 +360,23 @@ TEST(ComposerLibrary, SaysWhatIsWrongWithItsFiles) {
         const char* node;
         const char* error;
     } cases[] = {
-        {"<l><Node Name='a' Filename='n'/></l>", "", "invalid IC-node ID"},
-        {"<l><Node ID='7' Name='a' Filename='n'/><Node ID='7'/></l>", "", "duplicated IC-node ID '7'"},
+        {"<l><Node Name='a' Filename='&#1085;'/></l>", "", "invalid IC-node ID"},
+        {"<l><Node ID='7' Name='a' Filename='&#1085;'/><Node ID='7'/></l>", "", "duplicated IC-node ID '7'"},
         {"<l><Node ID='7'/></l>", "", "invalid IC-node name"},
-        {"<l><Node ID='7' Name='a' Filename='n'/><Node ID='8' Name='a'/></l>", "", "duplicated IC-node name \"a\""},
+        {"<l><Node ID='7' Name='a' Filename='&#1085;'/><Node ID='8' Name='a'/></l>", "",
+         "duplicated IC-node name \"a\""},
         {"<l><Node ID='7' Name='a'/></l>", "", "invalid IC-node filename"},
         {"<l><Node ID='7' Name='a' Filename='m'/></l>", "", "can't open IC-node data file \"m\""},
-        {"<l><Node ID='7' Name='a' Filename='n'/></l>", "#FloatCount 1\n#FloatCount 1",
+        {"<l><Node ID='7' Name='a' Filename='&#1085;'/></l>", "#FloatCount 1\n#FloatCount 1",
          "several FloatCount directives found"},
-        {"<l><Node ID='7' Name='a' Filename='n'/></l>", "#InputCount 256", "invalid InputCount directive"},
-        {"<l><Node ID='7' Name='a' Filename='n'/></l>", "#OutputCount x", "invalid OutputCount directive"},
+        {"<l><Node ID='7' Name='a' Filename='&#1085;'/></l>", "#InputCount 256", "invalid InputCount directive"},
+        {"<l><Node ID='7' Name='a' Filename='&#1085;'/></l>", "#OutputCount x", "invalid OutputCount directive"},
     };
     const TestDevice device;
     for (const auto& test : cases) {
         TestFolderHost host;
         host.write("effect/iclibrary.xml", test.list);
-        host.write("effect/n", test.node);
+        host.write("effect/н", test.node);
         try {
             const CImageComposerLibrary library(device, host.vfs);
             ADD_FAILURE() << test.error;
@@ -383,7 +384,7 @@ TEST(ComposerLibrary, SaysWhatIsWrongWithItsFiles) {
             EXPECT_STREQ(error.what(), test.error);
         }
     }
-    EXPECT_TRUE(device.logged().contains("Error in effect/n")) << "nobody knows which of all files it is";
+    EXPECT_TRUE(device.logged().contains("Error in effect/н")) << "nobody knows which of all files it is";
 }
 
 TEST(ComposerLibrary, JoinsNodesOfEveryKind) {

@@ -71,7 +71,7 @@ TEST(TextureLibrary, ReadsItsRegistry) {
 
 TEST(TextureLibrary, ShowsWhatIsMissing) {
     LibraryKit kit;
-    const auto library = kit.open("<Texture ID='RS' Filename='gone'/>");
+    const auto library = kit.open("<Texture ID='RS' Filename='&#1089;&#1090;&#1077;&#1085;&#1072;'/>");
     EXPECT_FALSE(library->getTexture(2000, false));
     EXPECT_FALSE(kit.logged("was not found"));
     const TexturePtr unknown = library->getTexture(2000, true);
@@ -81,11 +81,11 @@ TEST(TextureLibrary, ShowsWhatIsMissing) {
     EXPECT_TRUE(library->getTexture(0, true));
     EXPECT_FALSE(kit.logged("'ID:0'"));
 
-    const TexturePtr gone = library->getTextureByName(u"GONE");
-    EXPECT_TRUE(kit.logged("Error loading texture \"gone\""));
+    const TexturePtr gone = library->getTextureByName(u"СТЕНА");
+    EXPECT_TRUE(kit.logged("Error loading texture \"стена\""));
     const TextureSourcePtr bound = gone->createInstance();
     EXPECT_EQ(shown(*bound), missing);
-    kit.host.write("tex/gone.tex", kit.flatImage(blue));
+    kit.host.write("tex/стена.tex", kit.flatImage(blue));
     library->reloadTexture(1000);
     EXPECT_EQ(shown(*bound), blue) << "it has come";
 }
@@ -130,10 +130,10 @@ TEST(TextureLibrary, ForgetsTexturesThatNobodyHolds) {
 TEST(TextureLibrary, StartsAnewFromTheMasters) {
     LibraryKit kit;
     kit.host.write("root/working/MasterTextures/a#desc.xml", "<TexInfo ID='RS' Type='HDR' Filename='a'/>");
-    kit.host.write("root/working/MasterTextures/b#desc.xml", "<TexInfo ID='RT' Filename=");
+    kit.host.write("root/working/MasterTextures/б#desc.xml", "<TexInfo ID='RT' Filename=");
     kit.host.write("root/working/MasterTextures/c.xml", "<Descriptor type='color'/>");
     EXPECT_TRUE(kit.open()->hasTexture(1000));
-    EXPECT_TRUE(kit.logged("Invalid master texture desc-file: b#desc.xml"));
+    EXPECT_TRUE(kit.logged("Invalid master texture desc-file: б#desc.xml"));
     EXPECT_TRUE(kit.logged("Done recreating texture library"));
     EXPECT_EQ(kit.open()->getTextureInfo(1000)->getType(), 1u) << "from the file that it saved";
 
