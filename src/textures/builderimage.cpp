@@ -29,6 +29,11 @@ StoragePtr compressTextureLevels(CTBImageStorage& source, D3DFORMAT format, DxtM
     return result;
 }
 
+// As 0xAARRGGBB, whatever its alpha.
+bool isBlack(uint32_t texel) {
+    return (texel & 0xFFFFFF) == 0;
+}
+
 }  // namespace
 
 void CTBImage::convert(uint32_t format) {
@@ -101,7 +106,7 @@ void CTBImage::applyGamma(float gamma) {
         brighter[level] = toARGB(ColorRGB{0, 0, value}) & 0xFF;
     }
     changeTexels(hasAlpha() ? D3DFMT_A8R8G8B8 : D3DFMT_X8R8G8B8, [&](uint32_t texel) {
-        if ((texel & 0xFFFFFF) == 0) return texel;
+        if (isBlack(texel)) return texel;
         return (texel & 0xFF000000) | brighter[texel >> 16 & 0xFF] << 16 | brighter[texel >> 8 & 0xFF] << 8 |
                brighter[texel & 0xFF];
     });
@@ -109,7 +114,7 @@ void CTBImage::applyGamma(float gamma) {
 
 void CTBImage::scaleNormalMap(float factor) {
     changeTexels(D3DFMT_X8R8G8B8, [factor](uint32_t texel) {
-        if (texel == 0) return texel;
+        if (isBlack(texel)) return texel;  // no normal
         CVector3 normal = normalFromARGB(texel);
         normal.z /= factor;
         return normalToARGB(normalizeVector3(normal));

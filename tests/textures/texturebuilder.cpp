@@ -115,6 +115,7 @@ TEST(TextureBuilder, ChangesColours) {
         {0xFF3060C0, 0x703060C0, [](ITBImage& image) { image.setAlphaFromColour(); }},
         {0xFFBF80EE, 0xFFE080D3, [](ITBImage& image) { image.scaleNormalMap(2); }},
         {0xFF8080FF, 0xFF8080FF, [](ITBImage& image) { image.scaleNormalMap(2); }},
+        {0xFF000000, 0xFF000000, [](ITBImage& image) { image.scaleNormalMap(2); }},
         {0xFF123456, 0xFF123456, [](ITBImage& image) { image.convert(ITBImage::rgb); }},
     };
     BuilderKit kit;
