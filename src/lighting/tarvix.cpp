@@ -25,14 +25,17 @@ std::pmr::memory_resource& resultPool() {
 
 CTarvix::CTarvix(const LightmapObjects& objects, uint32_t threads) {
     const std::filesystem::path path = platform::findProgramFile("Tarvix.dll");
-    if (path.empty()) throw gen_exception("can't load ray-tracing library");
+    if (path.empty())
+        throw gen_exception("can't load ray-tracing library: there is no Tarvix.so in " +
+                            platform::programFolder().string());
     // Its threads outlive its objects.
-    const platform::SharedLibrary library(path, nullptr, platform::SharedLibrary::Unloading::never);
-    if (!library) throw gen_exception("can't load ray-tracing library");
+    std::string reason;
+    const platform::SharedLibrary library(path, &reason, platform::SharedLibrary::Unloading::never);
+    if (!library) throw gen_exception("can't load ray-tracing library " + path.string() + ": " + reason);
     const auto createFactory = reinterpret_cast<tarvix::IFactory* (*)()>(library.find("_createFactory@0"));
-    if (!createFactory) throw gen_exception("factory function not found in ray-tracing library");
+    if (!createFactory) throw gen_exception("factory function not found in ray-tracing library " + path.string());
     const ReleasePtr<tarvix::IFactory> factory(createFactory());
-    if (!factory) throw gen_exception("can't create factory from ray-tracing library");
+    if (!factory) throw gen_exception("can't create factory from ray-tracing library " + path.string());
     system_.reset(factory->createSystem());
     tracer_.reset(factory->createTracer(system_.get(), &threads));
     tracer_->setUserObject(const_cast<LightmapObjects*>(&objects));

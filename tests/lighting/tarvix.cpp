@@ -1,9 +1,12 @@
 #include "lighting/bakescene.h"
 
 #include "foundation/math.h"
+#include "scratch.h"
 
 #include <gtest/gtest.h>
+#include <system.h>
 
+#include <fstream>
 #include <optional>
 
 using renderer::CTarvix;
@@ -37,7 +40,32 @@ float castShadow(BakeScene& scene, const renderer::CLightmapObject* receiver = n
     return opacity;
 }
 
+// What one of the tests prints when this program lies in another folder.
+std::string runIn(const std::filesystem::path& folder, const std::string& test) {
+    const std::filesystem::path program = folder / "game";
+    if (!exists(program)) create_hard_link(std::filesystem::read_symlink("/proc/self/exe"), program);
+    platform::ChildProcess child(
+        "/usr/bin/env",
+        {"LD_LIBRARY_PATH=" + platform::programFolder().string(), program.string(), "--gtest_filter=" + test}, folder,
+        true);
+    std::string output;
+    char part[4096];
+    while (const size_t size = child.read(part, sizeof part)) output.append(part, size);
+    return output;
+}
+
 }  // namespace
+
+TEST(Tarvix, SaysWhereItIsLookedFor) {
+    const std::filesystem::path folder = scratchFolder(), library = folder / "Tarvix.so";
+    const auto expectMessage = [&](const std::string& message) {
+        const std::string output = runIn(folder, "Tarvix.AddsUpTheOpacityInTheWay");
+        EXPECT_NE(output.find("can't load ray-tracing library" + message), output.npos) << output;
+    };
+    expectMessage(": there is no Tarvix.so in " + folder.string());
+    std::ofstream(library) << "no library";
+    expectMessage(" " + library.string() + ": ");
+}
 
 TEST(Tarvix, AddsUpTheOpacityInTheWay) {
     BakeScene scene;
