@@ -1,6 +1,7 @@
 // How the renderer starts and ends.
 
 #include "core/options.h"
+#include "effects/effectinstance.h"
 #include "foundation/typesizes.h"
 #include "module/renderer.h"
 
@@ -8,7 +9,13 @@ namespace renderer {
 
 namespace {
 
-const bool reported = (reportTypeSize("CRenderer", sizeof(CRenderer)), true);
+const bool reported = [] {
+    reportTypeSize("CEffectCustomInstance", sizeof(CEffectCustomInstance));
+    reportTypeSize("CEffectCustomInstBlend", sizeof(CEffectCustomInstBlend));
+    reportTypeSize("CEffectCustomInstNormal", sizeof(CEffectCustomInstNormal));
+    reportTypeSize("CRenderer", sizeof(CRenderer));
+    return true;
+}();
 
 }  // namespace
 

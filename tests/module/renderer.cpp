@@ -70,6 +70,8 @@ TEST(Renderer, LogsItsStartInOrder) {
         while (next < lines.size() && lines[next].text != line) ++next;
         EXPECT_LT(next, lines.size()) << line << " is missing or too early";
     }
+    for (const char* name : {"CEffectCustomInstBlend", "CEffectCustomInstNormal", "CEffectCustomInstance", "CRenderer"})
+        EXPECT_TRUE(host.logger.contains(std::string("    Size of ") + name + ": ")) << name;
 }
 
 // The reports have fixed texts. What a game's developer needs to know beyond them is in the log.
