@@ -205,6 +205,26 @@ TEST_F(EffectPasses, AreGivenUpWhenTheyCannotBeCompiled) {
     EXPECT_EQ(countErrors(), errors);
 }
 
+// The profile "20h" and the effect "1" read like "20" and "h1".
+TEST_F(EffectPasses, AreMadeForEachProfileOfEachEffect) {
+    const auto isDrawn = [](const Material& material, const CProfile& profile) {
+        const EffectSummary summary(material.effect.graph(), profile);
+        return !findRecords({.effect = material.effect,
+                             .profile = profile,
+                             .summary = summary,
+                             .request = {},
+                             .material = material.surface})
+                    .empty();
+    };
+    const CProfile &plain = getAllProfiles()[0], &hdr = getAllProfiles()[1];
+    const Material first(effects, litTexture(150)), second(effects, litTexture(154));
+    EXPECT_TRUE(isDrawn(first, hdr));
+    const uint32_t alike = 17 * 36 + first.effect.shortIdentifier();
+    for (uint64_t version = 1; shaders.customCache().getShortIdentifier(version) + 1 < alike;) ++version;
+    ASSERT_EQ(second.effect.shortIdentifier(), alike);
+    EXPECT_TRUE(isDrawn(second, plain));
+}
+
 // Files may be damaged in any way. Whatever is still taken for a program does no harm.
 TEST_F(EffectPasses, SurviveDamagedPrograms) {
     Material material(effects, litTexture(156), makeQuad(), 2);

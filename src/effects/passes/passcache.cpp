@@ -113,8 +113,8 @@ std::vector<std::shared_ptr<const DBEffectData>> findRecords(const PassVariant& 
     if (cached.isComplete) return std::move(cached.passes);
     // Each profile has a cache of its own, so keys don't name it.
     std::string name = variant.profile.shortName();
-    if (!variant.effect.effects().triedVariants().insert(name.append(key.text())).second)
-        return std::move(cached.passes);
+    name.append("/").append(key.text());
+    if (!variant.effect.effects().triedVariants().insert(std::move(name)).second) return std::move(cached.passes);
     generate(variant, key);
     return findCached(variant, key).passes;
 }
