@@ -72,6 +72,7 @@ public:
     virtual ~CEffectImpl() = default;
 
     virtual uint64_t getID() const = 0;
+    virtual std::string_view name() const = 0;
     virtual IEffectBase* getInterface() = 0;  // null for the invalid effect
 
     // Sizes the values for this effect. Those that `previous`, the effect that they were for, has under the same name

@@ -32,6 +32,7 @@ public:
 
     // CEffectImpl
     uint64_t getID() const override { return identifier_; }
+    std::string_view name() const override { return graph_.name; }
     IEffectBase* getInterface() override { return this; }
     void initParameterValues(CEffectStatParameters& values, CEffectImpl* previous, Textures& textures) const override;
     std::unique_ptr<CEffectInstance> createInstance(CEffectParameters& material, CEffectRenderData& object) override;

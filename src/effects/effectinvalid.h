@@ -14,6 +14,7 @@ public:
     explicit CEffectInvalid(Effects& effects) : effects_(effects) {}
 
     uint64_t getID() const override { return 0; }
+    std::string_view name() const override { return "Invalid"; }
     IEffectBase* getInterface() override { return nullptr; }
     void initParameterValues(CEffectStatParameters& values, CEffectImpl*, Textures&) const override { values = {}; }
     std::unique_ptr<CEffectInstance> createInstance(CEffectParameters& material, CEffectRenderData& object) override;

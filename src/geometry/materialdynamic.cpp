@@ -6,6 +6,7 @@
 #include "foundation/chunks.h"
 #include "foundation/errors.h"
 #include "geometry/geometrydynamic.h"
+#include "geometry/meshbuffers.h"
 #include "scene/scenes.h"
 
 namespace renderer {
@@ -144,8 +145,7 @@ void CMaterialDynamic::bindStreams() {
         if (missing == streams.end())
             bound = effectID();
         else
-            effects().core().log("Geometry stream \"" + CStreamDescriptor::getStreamName(*missing) + "\" was not found",
-                                 LogLevel::error);
+            reportMissingStream(effects().core(), *missing, *effect(), name());
     }
     drawWith(bound);
 }

@@ -10,13 +10,14 @@ namespace renderer {
 namespace {
 
 // The streams that the effect reads, in its order. Null, with a line in the log, when the mesh lacks one.
-std::optional<std::vector<const VertexElement*>> findStreams(const Core& core, const CGeomImportData::CMaterial& source,
+std::optional<std::vector<const VertexElement*>> findStreams(const Core& core, const std::string& material,
+                                                             const CGeomImportData::CMaterial& source,
                                                              const CEffectImpl& effect) {
     std::vector<const VertexElement*> streams;
     for (const uint32_t type : effect.getOutputStreams()) {
         streams.push_back(source.findElement(type));
         if (streams.back()) continue;
-        core.log("Geometry stream \"" + CStreamDescriptor::getStreamName(type) + "\" was not found", LogLevel::error);
+        reportMissingStream(core, type, effect, material);
         return {};
     }
     return streams;
@@ -90,6 +91,13 @@ void createFaces(Core& core, MeshBuffers& buffers, const MaterialMesh& mesh, CEf
 
 }  // namespace
 
+void reportMissingStream(const Core& core, uint32_t type, const CEffectImpl& effect, const std::string& material) {
+    std::string text = "Geometry stream \"" + CStreamDescriptor::getStreamName(type) +
+                       "\" was not found for the effect \"" + std::string(effect.name()) + '"';
+    if (!material.empty()) text += " of the material \"" + material + '"';
+    core.log(text, LogLevel::error);
+}
+
 void requireVertexCount(const std::string& material, const CGeomImportData::CMaterial& source) {
     constexpr uint32_t most = CGeomImportData::CMaterial::maxVertexCount;
     if (source.mesh().vertexCount() <= most) return;
@@ -106,7 +114,7 @@ MeshBuffers buildMaterialInfoBuffers(Core& core, const std::string& material, co
     MeshBuffers buffers;
     const CEffectImpl::RenderKinds wanted = effect ? effect->getRenderKinds() : ofInvalidEffect;
     if (!wanted.opaque && !wanted.blended) return buffers;
-    const auto streams = effect ? findStreams(core, source, *effect) : std::nullopt;
+    const auto streams = effect ? findStreams(core, material, source, *effect) : std::nullopt;
     buffers.effect = streams ? effect->getID() : invalidEffect;
     buffers.vertexCount = mesh.vertexCount();
     buffers.faceCount = mesh.faceCount();

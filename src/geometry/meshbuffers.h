@@ -27,7 +27,11 @@ struct MeshBuffers {
     void drawSorted(IDirect3DDevice9& device, CViewRenderInfo& view, uint32_t firstIndex, uint32_t triangleCount) const;
 };
 
-// Throws for a mesh with more vertices than the device can number; `material` is its name, here and below.
+// A line in the log for what an effect reads, and the vertices do not have. `material` is a name, here and below; hosts
+// need not give one.
+void reportMissingStream(const Core& core, uint32_t type, const CEffectImpl& effect, const std::string& material);
+
+// Throws for a mesh with more vertices than the device can number.
 void requireVertexCount(const std::string& material, const CGeomImportData::CMaterial& source);
 
 // Null stands for an effect that the library does not have. Throws for a mesh with too many vertices, or when the

@@ -32,6 +32,7 @@ struct Effect final : CEffectImpl, IEffectBase {
                 Parameters(textures)} {}
 
     uint64_t getID() const override { return 1; }
+    std::string_view name() const override { return "Effect"; }
     IEffectBase* getInterface() override { return this; }
     void initParameterValues(CEffectStatParameters& values, CEffectImpl*, Textures&) const override {
         values.bools.assign(types[0].names.size(), false);

@@ -68,6 +68,7 @@ TEST(DynamicMaterial, GivesEffectsWhatTheyRead) {
     material.setCoordinateSets(1, sets);
     EXPECT_EQ(material.streamEffectID(), 0u);
     EXPECT_EQ(material.getVertexDeclaration().streamCount, 1u);
+    EXPECT_TRUE(kit.logger.contains("Geometry stream \"UV0\" was not found for the effect \"Sign\""));
 }
 
 TEST(DynamicMaterial, IsWrittenWhenItsContentIsLost) {

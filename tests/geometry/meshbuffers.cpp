@@ -75,7 +75,8 @@ TEST(MeshBuffers, HoldWhatTheEffectReads) {
         EXPECT_EQ(readVertex<CVector2>(buffers, 2, 12), (CVector2{1, 0}));
         EXPECT_EQ(readVertex<D3DCOLOR>(buffers, 2, 20), packVector({0, 0, -1}));
     }
-    EXPECT_TRUE(rooms.logger.contains("Geometry stream \"VColor0\" was not found"));
+    EXPECT_TRUE(rooms.logger.contains(
+        "Geometry stream \"VColor0\" was not found for the effect \"Plain\" of the material \"wall\""));
     EXPECT_EQ(buildMaterialInfoBuffers(rooms.core, "wall", material, nullptr).effect, invalid);
     const CGeomMaterialLMap nothing(MaterialMesh{});
     EXPECT_FALSE(buildMaterialInfoBuffers(rooms.core, "wall", nothing, nullptr).vertices);

@@ -9,6 +9,7 @@ struct PlainEffect final : renderer::CEffectImpl {
     std::vector<renderer::LightInput> lightInputs;
 
     uint64_t getID() const override { return 7; }
+    std::string_view name() const override { return "Plain"; }
     renderer::IEffectBase* getInterface() override { return nullptr; }
     void initParameterValues(renderer::CEffectStatParameters&, CEffectImpl*, renderer::Textures&) const override {}
     std::unique_ptr<renderer::CEffectInstance> createInstance(renderer::CEffectParameters&,
