@@ -282,6 +282,15 @@ TEST(LevelGeometry, SaysWhatIsWrongWithPolygons) {
     EXPECT_EQ(kit.save(), before);
 }
 
+TEST(LevelGeometry, IsCheckedForEqualMaterials) {
+    const LevelKit kit(SceneKit::recording, describeField(4, 2, uint64ToBase36(SceneKit::firstTexture) + ".tga"));
+    host::Validator validator;
+    host::UsageCollector usage;
+    kit.level->validate(&validator, &usage, kit.importData.get());
+    EXPECT_EQ(validator.reports,
+              (std::vector<host::Validator::Report>{{1, u"Geometry", u"Duplicated materials", u"Materials: #1, #2"}}));
+}
+
 TEST(LevelGeometry, ShowsItsPortalsAsAShape) {
     LevelKit kit(SceneKit::recording);
     const auto extents = [&](bool fromSectorData) {

@@ -14,7 +14,8 @@ using namespace renderer;
 namespace {
 
 struct PrefabKit : TestRooms {
-    PrefabKit() {
+    PrefabKit()
+        : TestRooms({.files = {{"tex/library.xml", "<Textures><Texture ID='RS' Filename='brick'/></Textures>"}}}) {
         host.write("prefab/crate", importRigid(geometry, describeWall("none.tga")));
         host.write("prefab/field", importRigid(geometry, describeField(30, 3)));
         host.write("prefab/empty", "");
@@ -123,6 +124,8 @@ TEST(Prefab, IsCheckedByItsMesh) {
     kit.manager().setKeepInitData(true);
     kit.manager().validateRigidPrefab(u"crate", &validator, &usage);
     EXPECT_EQ(usage.effects.size(), 1u);
+    kit.manager().validateRigidPrefab(u"field", &validator, &usage);
+    EXPECT_EQ(validator.reports.back(), (Report{1, u"Geometry", u"Duplicated materials", u"Materials: #1, #2, #3"}));
     EXPECT_EQ(kit.manager().getPrefabCount(), 0u);
 }
 

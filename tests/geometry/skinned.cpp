@@ -21,6 +21,7 @@ struct Strip {
 
     std::vector<CVector3> positions;
     std::string texture;
+    int materials = 1;
 
     explicit Strip(std::string texture) : texture(std::move(texture)) {
         for (int i = 0; i <= segments; ++i)
@@ -42,16 +43,17 @@ struct Strip {
                     uvs +=
                         element(6, std::to_string((i + corner / 2) * 1.0f / segments) + "," + (corner % 2 ? "0" : "1"));
                 }
-                faces += node(corners + number(0) + number(0) + number(0) + number(0));
+                faces += node(corners + number(0) + number(0) + number(0) + number(i % materials));
                 coords += node(uvs);
             }
         }
-        return "<root><Mesh><Materials>" +
-               node("<Name t=\"5\">strip</Name><Type t=\"5\">std</Type><DiffuseMap><Name t=\"5\">" + texture +
-                    "</Name></DiffuseMap>") +
-               "</Materials><Vertices>" + vertices + "</Vertices><Normals>" + element(7, "0,0,-1") +
-               "</Normals><Coords><Diffuse>" + number(0) + coords + "</Diffuse></Coords><Faces>" + faces +
-               "</Faces></Mesh>" + skin + "</root>";
+        std::string list;
+        for (int i = 0; i < materials; ++i)
+            list += node("<Name t=\"5\">strip</Name><Type t=\"5\">std</Type><DiffuseMap><Name t=\"5\">" + texture +
+                         "</Name></DiffuseMap>");
+        return "<root><Mesh><Materials>" + list + "</Materials><Vertices>" + vertices + "</Vertices><Normals>" +
+               element(7, "0,0,-1") + "</Normals><Coords><Diffuse>" + number(0) + coords +
+               "</Diffuse></Coords><Faces>" + faces + "</Faces></Mesh>" + skin + "</root>";
     }
 
     std::string describeSkin() const {
@@ -104,14 +106,19 @@ struct CharacterKit : SceneKit {
                 ".tga") {
         geometry.prefabs().setKeepInitData(true);
         scene->setAmbientColor({1, 1, 1});
-        CMemoryReadStream source(description);
-        CMemoryWriteStream prefab;
-        geometry.importPrefabBAnim(prefab, source, nullptr);
-        host.write("prefab/man", prefab.bytes);
+        import("man");
         composite.reset(geometry.createCompositeGeometryEx(0));
         composite->setWorldMatrix(place);
     }
 
+    // Makes a prefab of the strip as it is.
+    void import(const std::string& name) {
+        const std::string description = strip.describe(strip.describeSkin());
+        CMemoryReadStream source(description);
+        CMemoryWriteStream prefab;
+        geometry.importPrefabBAnim(prefab, source, nullptr);
+        host.write("prefab/" + name, prefab.bytes);
+    }
     ReleasePtr<IGeometryBAnim> create() {
         ReleasePtr<IGeometryBAnim> man(geometry.createGeometryBAnim(composite.get(), u"man", nullptr));
         for (uint32_t bone = 0; bone < 2; ++bone) man->setBoneMatrix(bone + 1, poses[bone].matrix());
@@ -131,7 +138,6 @@ struct CharacterKit : SceneKit {
     static constexpr CMatrix place{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, 8}}};
     const Pose poses[2] = {{0.3f, {-0.5f, 0, 0}}, {1.4f, {0.5f, 0.7f, 0}}};
     Strip strip;
-    std::string description = strip.describe(strip.describeSkin());
     ReleasePtr<ICompositeGeometry> composite;
 };
 
@@ -195,6 +201,17 @@ TEST(SkinnedPrefab, ComesBackFromItsFile) {
     const std::string file = kit.host.read("prefab/man");
     EXPECT_TRUE(kit.geometry.prefabs().savePrefabs(false, &kit.sink)) << kit.sink.lastText();
     EXPECT_EQ(kit.host.read("prefab/man"), file);
+}
+
+TEST(SkinnedPrefab, IsCheckedForEqualMaterials) {
+    CharacterKit kit;
+    kit.strip.materials = 2;
+    kit.import("striped");
+    host::Validator validator;
+    host::UsageCollector usage;
+    kit.geometry.prefabs().validateBAnimPrefab(u"striped", &validator, &usage);
+    EXPECT_EQ(validator.reports,
+              (std::vector<host::Validator::Report>{{1, u"Geometry", u"Duplicated materials", u"Materials: #1, #2"}}));
 }
 
 TEST(SkinnedPrefab, SaysWhatIsWrongWithItsBones) {

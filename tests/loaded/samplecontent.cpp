@@ -29,9 +29,14 @@ std::vector<std::filesystem::path> findFiles(const std::filesystem::path& folder
 // Meshes may have more than their effects use: whoever copies one can then give it another effect.
 void expectSound(const host::Validator& validator) {
     for (const auto& [kind, location, message, detail] : validator.reports)
-        if (message != u"Stream is not used by effect" && message != u"Duplicated materials")
+        if (message != u"Stream is not used by effect")
             ADD_FAILURE() << wideToUtf8(location) << ": " << wideToUtf8(message) << " " << wideToUtf8(detail);
 }
+
+// Three materials of the room differ in the texels that its baked light has for a metre, and in nothing else.
+const std::filesystem::path roomWithWindows = "level/room/room";
+const host::Validator::Report texelsDiffer = {engine::IValidator::warning, u"Geometry", u"Duplicated materials",
+                                              u"Materials: #2, #3, #6"};
 
 class SampleContent : public testing::Test {
 protected:
@@ -85,6 +90,7 @@ void SampleContent::checkScenery(const std::filesystem::path& folder, const host
         host::Validator validator;
         host::UsageCollector usage;
         scenery->validate(&validator, &usage, importData);
+        if (path == roomWithWindows) std::erase(validator.reports, texelsDiffer);
         expectSound(validator);
     };
     if (kind == "Level")

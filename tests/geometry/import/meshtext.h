@@ -42,13 +42,13 @@ inline std::string describeTriangles(std::span<const CVector3> corners, std::spa
 
 // A hilly field of `size` x `size` squares, two faces each, in stripes of different materials. Neighbours share their
 // normals and texture coordinates, so that the field can be welded together again.
-inline std::string describeField(int size, int materials) {
+inline std::string describeField(int size, int materials, const std::string& texture = "brick.tga") {
     const auto node = [](const std::string& content) { return "<e>" + content + "</e>\n"; };
     const auto height = [](int x, int y) { return std::to_string((x * 7 + y * 13) % 5 * 0.1f); };
     std::string list, vertices, normals, faces, coords;
     for (int i = 0; i < materials; ++i)
         list += node("<Name t=\"5\">stripe " + std::to_string(i) +
-                     "</Name><Type t=\"5\">std</Type><DiffuseMap><Name t=\"5\">brick.tga</Name></DiffuseMap>");
+                     "</Name><Type t=\"5\">std</Type><DiffuseMap><Name t=\"5\">" + texture + "</Name></DiffuseMap>");
     for (int y = 0; y <= size; ++y) {
         for (int x = 0; x <= size; ++x) {
             vertices += element(7, std::to_string(x) + "," + height(x, y) + "," + std::to_string(y)) + "\n";
