@@ -176,6 +176,9 @@ TEST(DynamicGeometry, ComesBackWithoutItsVertices) {
     CMemoryWriteStream file;
     host::XmlWriter description(u"Geometry");
     ASSERT_TRUE(kit.object->save(&file, description.root(), nullptr));
+    CMemoryWriteStream alone;
+    EXPECT_TRUE(kit.object->save(&alone, nullptr, nullptr)) << "hosts need not keep a description";
+    EXPECT_EQ(alone.bytes, file.bytes);
     const std::string text = description.text();
     CXmlParser parser(text);
 

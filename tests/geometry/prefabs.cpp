@@ -39,6 +39,9 @@ std::string save(CGeometryRigid& instance, IGeneric* importData) {
     CMemoryWriteStream stream;
     host::XmlWriter description(u"Geometry");
     EXPECT_TRUE(instance.save(&stream, description.root(), nullptr, importData));
+    CMemoryWriteStream alone;
+    EXPECT_TRUE(instance.save(&alone, nullptr, nullptr, importData)) << "hosts need not keep a description";
+    EXPECT_EQ(alone.bytes, stream.bytes);
     return stream.bytes;
 }
 

@@ -46,6 +46,9 @@ struct Scenery {
         CMemoryWriteStream stream;
         host::XmlWriter writer(u"Geometry");
         if (!object->save(&stream, writer.root(), nullptr, importData.get())) return {};
+        CMemoryWriteStream alone;
+        EXPECT_TRUE(object->save(&alone, nullptr, nullptr, importData.get())) << "hosts need not keep a description";
+        EXPECT_EQ(alone.bytes, stream.bytes);
         return {stream.bytes, writer.text()};
     }
     IMaterial& material(uint32_t index) const { return *object->getMaterials()->getMaterial(index); }
