@@ -118,6 +118,31 @@ TEST(EffectNodes, KeepSettingsInTheirRange) {
     EXPECT_EQ(makeNode(13).text("Texture"), "fresnel_water");
 }
 
+// Hosts may count too far, or pass on the -1 of a search.
+TEST(EffectNodes, HaveNothingToSayOfWhatTheyDoNotHave) {
+    for (const uint32_t typeId : {14u, 133u, 135u, 156u}) {
+        CEffectNodeInstance instance = makeNode(typeId);
+        CEffectNode& node = instance.node();
+        for (const uint32_t index : {5u, 1000u, ~0u}) {
+            EXPECT_EQ(node.getIntParameterInfo(index), nullptr);
+            EXPECT_EQ(node.getVectorParameterInfo(index), nullptr);
+            EXPECT_EQ(node.getInternalParamInfo(index), nullptr);
+            EXPECT_EQ(textFrom([&](ISafeString* out) { node.getInternalParamName(index, out); }), "");
+            EXPECT_EQ(instance.getInternalParamValue(index), nullptr);
+            CStdVariantSmart<int32_t> one(1);
+            EXPECT_FALSE(instance.setInternalParamValue(index, &one));
+            if (auto* const numbers = instance.getFloatParameters()) {
+                float value = 7;
+                numbers->setValue(index, 1);
+                numbers->getValue(index, &value);
+                EXPECT_EQ(value, 7);
+            }
+        }
+        // The next one behind the last
+        EXPECT_EQ(instance.getInternalParamValue(node.getInternalParamCount()), nullptr);
+    }
+}
+
 TEST(EffectNodes, TellWhatTheyReadOfAMesh) {
     const struct {
         uint32_t typeId;

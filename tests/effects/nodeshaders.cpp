@@ -123,6 +123,30 @@ TEST_F(NodeShaders, FitManyLightsIntoAPass) {
         }
 }
 
+// Hosts may set any number.
+TEST_F(NodeShaders, ChooseTheNearestWayThatThereIs) {
+    constexpr CVector3 colors[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    constexpr D3DCOLOR red = 0xFFFF0000, green = 0xFF00FF00, blue = 0xFF0000FF;
+    for (const auto& [choice, seen] : {std::pair(INT32_MIN, red), {0, red}, {1, green}, {3, blue}, {INT32_MAX, blue}}) {
+        SmallEffect effect(false);
+        std::vector<EffectLink> ways;
+        for (const CVector3& color : colors) {
+            ways.push_back({effect.add(2)});
+            auto& values = *effect.nodes.back().instance->getVectorParameters();
+            values.setValue(0, color);
+            values.setDisplayName(0, "");
+        }
+        const EffectLink chosen = {effect.add(135, ways)};
+        auto& values = *effect.nodes.back().instance->getIntParameters();
+        values.setValue(0, choice);
+        values.setDisplayName(0, "");
+        effect.add(202, {chosen});
+        const auto pass = generate(effect, getAllProfiles()[0], {}, FogType::none);
+        ASSERT_TRUE(pass);
+        EXPECT_EQ(drawPass(*device.device(), *pass), seen) << choice;
+    }
+}
+
 // Bakers see the colours that people see.
 TEST_F(NodeShaders, GiveWhatTheCPUComputes) {
     TextureKit kit;

@@ -141,14 +141,16 @@ public:
 
     void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
     uint32_t getCount() override { return static_cast<uint32_t>(list_.size()); }
-    void getName(uint32_t index, ISafeString* name) override { assign(name, list_[index]->name); }
+    void getName(uint32_t index, ISafeString* name) override {
+        if (index < list_.size()) assign(name, list_[index]->name);
+    }
     int32_t findParameter(const char* name) override {
         const auto found = std::ranges::find(list_, std::string_view(name), &Parameter::name);
         return found == list_.end() ? -1 : static_cast<int32_t>(found - list_.begin());
     }
 
-    IEffectIntParamInfo* range(uint32_t index) const { return ranges_[index].get(); }
-    const Parameter& operator[](uint32_t index) const { return *list_[index]; }
+    IEffectIntParamInfo* range(uint32_t index) const { return index < ranges_.size() ? ranges_[index].get() : nullptr; }
+    bool isPlace(uint32_t index) const { return index < list_.size() && list_[index]->isPlace; }
 
 private:
     void add(const Parameter& parameter) {
@@ -217,14 +219,12 @@ IEffectNodeParameters* CEffectNode::parameters(ParameterType type) {
 }
 
 IEffectIntParamInfo* CEffectNode::getIntParameterInfo(uint32_t index) {
-    Parameters& list = parameters_[static_cast<size_t>(ParameterType::integer)];
-    return index < list.getCount() ? list.range(index) : nullptr;
+    return parameters_[static_cast<size_t>(ParameterType::integer)].range(index);
 }
 
 IEffectVectorParamInfo* CEffectNode::getVectorParameterInfo(uint32_t index) {
     static PlaceInfo place;
-    Parameters& list = parameters_[static_cast<size_t>(ParameterType::vector)];
-    return index < list.getCount() && list[index].isPlace ? &place : nullptr;
+    return parameters_[static_cast<size_t>(ParameterType::vector)].isPlace(index) ? &place : nullptr;
 }
 
 uint32_t CEffectNode::getInternalParamCount() {
@@ -233,7 +233,16 @@ uint32_t CEffectNode::getInternalParamCount() {
 }
 
 void CEffectNode::getInternalParamName(uint32_t index, ISafeString* name) {
-    assign(name, kind_.settings[index].name);
+    assign(name, setting(index).name);
+}
+
+IBase* CEffectNode::getInternalParamInfo(uint32_t index) {
+    return index < settingInfos_.size() ? settingInfos_[index].get() : nullptr;
+}
+
+const Setting& CEffectNode::setting(uint32_t index) const {
+    static constexpr Setting none;
+    return index < kind_.settings.size() ? kind_.settings[index] : none;
 }
 
 int32_t CEffectNode::findInternalParam(const char* name) {

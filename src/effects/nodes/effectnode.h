@@ -41,8 +41,8 @@ public:
     IEffectVectorParamInfo* getVectorParameterInfo(uint32_t index) override;
     uint32_t getInternalParamCount() override;
     void getInternalParamName(uint32_t index, ISafeString* name) override;
-    uint32_t getInternalParamType(uint32_t index) override { return kind_.settings[index].type; }
-    IBase* getInternalParamInfo(uint32_t index) override { return settingInfos_[index].get(); }
+    uint32_t getInternalParamType(uint32_t index) override { return setting(index).type; }
+    IBase* getInternalParamInfo(uint32_t index) override;
     int32_t findInternalParam(const char* name) override;
 
 private:
@@ -50,6 +50,7 @@ private:
     class Output;
     class Parameters;
     IEffectNodeParameters* parameters(ParameterType type);
+    const Setting& setting(uint32_t index) const;  // an empty one when the kind has fewer
 
     const NodeKind& kind_;
     const Twin twin_;

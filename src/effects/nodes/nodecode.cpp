@@ -59,7 +59,7 @@ int32_t NodeCode::choice(size_t place) const {
         return isBool ? *object->bools[binding.number] : *object->longs[binding.number];
     if (binding.isMaterials() && material)
         return isBool ? material->bools[binding.number] : material->longs[binding.number];
-    return static_cast<int32_t>(instance.value(place).x);
+    return instance.choice(place);
 }
 
 std::string NodeCode::fill(std::string_view text, Values values) const {

@@ -123,6 +123,12 @@ CVector3 CEffectNodeInstance::value(size_t parameter) const {
     return {};
 }
 
+int32_t CEffectNodeInstance::choice(size_t parameter) const {
+    const size_t index = indexInType(kind(), parameter);
+    const bool isBool = kind().parameters[parameter].type == ParameterType::boolean;
+    return isBool ? entries<bool>()[index].value : entries<int32_t>()[index].value;
+}
+
 uint64_t CEffectNodeInstance::textureID(size_t parameter) const {
     return entries<uint64_t>()[indexInType(kind(), parameter)].value;
 }

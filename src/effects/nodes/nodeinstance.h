@@ -22,14 +22,25 @@ public:
 
     NodeParameters(const NodeKind& kind, ParameterType type);
 
-    void getValue(uint32_t index, T* value) override { *value = entries[index].value; }
-    void setValue(uint32_t index, const T& value) override { entries[index].value = value; }
-    void getDisplayName(uint32_t index, ISafeString* name) override {
-        name->assign(entries[index].displayName.c_str());
+    // What the node does not have can neither be read nor set.
+    void getValue(uint32_t index, T* value) override {
+        if (index < entries.size()) *value = entries[index].value;
     }
-    void setDisplayName(uint32_t index, const char* name) override { entries[index].displayName = name; }
-    void getAlias(uint32_t index, ISafeString* alias) override { alias->assign(entries[index].alias.c_str()); }
-    void setAlias(uint32_t index, const char* alias) override { entries[index].alias = alias; }
+    void setValue(uint32_t index, const T& value) override {
+        if (index < entries.size()) entries[index].value = value;
+    }
+    void getDisplayName(uint32_t index, ISafeString* name) override {
+        if (index < entries.size()) name->assign(entries[index].displayName.c_str());
+    }
+    void setDisplayName(uint32_t index, const char* name) override {
+        if (index < entries.size()) entries[index].displayName = name;
+    }
+    void getAlias(uint32_t index, ISafeString* alias) override {
+        if (index < entries.size()) alias->assign(entries[index].alias.c_str());
+    }
+    void setAlias(uint32_t index, const char* alias) override {
+        if (index < entries.size()) entries[index].alias = alias;
+    }
 
     std::vector<Entry> entries;
 };
@@ -44,6 +55,7 @@ public:
 
     // A parameter by its place in the kind. A number stands in x.
     CVector3 value(size_t parameter) const;
+    int32_t choice(size_t parameter) const;  // of one that is a whole number, or true or false
     uint64_t textureID(size_t parameter) const;
     // Settings by their names. 0 and empty for one that the kind does not have.
     int32_t number(std::string_view setting) const;
