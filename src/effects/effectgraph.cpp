@@ -52,6 +52,11 @@ void readLinks(const EffectGraph& graph, const xml::CXmlNodeElement& element, Ef
     }
 }
 
+// Its number is that by which links name it.
+std::string placeOf(size_t node, const xml::CXmlNodeElement& element) {
+    return "node " + std::to_string(node) + " (row: " + std::to_string(element.position.row + 1) + ")";
+}
+
 // Its links can only lead to the nodes that the graph has so far.
 EffectGraphNode readNode(const EffectGraph& graph, const xml::CXmlNodeElement& element) {
     const uint32_t typeId = readNumber(element, u"ID", "invalid effect node");
@@ -98,8 +103,31 @@ EffectGraph readEffectGraph(const xml::CXmlNodeElement& effect) {
     const auto elements = findChildren(*nodes, u"Node");
     if (count > elements.size()) throw EffectError("effect node not found");
     graph.nodes.reserve(count);
-    for (uint32_t i = 0; i < count; ++i) graph.nodes.push_back(readNode(graph, *elements[i]));
+    for (uint32_t i = 0; i < count; ++i) {
+        try {
+            graph.nodes.push_back(readNode(graph, *elements[i]));
+        } catch (const EffectError& error) {
+            throw EffectError(placeOf(i, *elements[i]) + ": " + error.what());
+        }
+    }
     return graph;
+}
+
+std::vector<std::string> findOverlooked(const EffectGraph& graph, const xml::CXmlNodeElement& effect) {
+    std::vector<std::string> overlooked;
+    const auto elements = findChildren(*effect.findElement(u"Nodes"), u"Node");
+    for (size_t i = 0; i < graph.nodes.size(); ++i) {
+        const CEffectNodeInstance& node = *graph.nodes[i].instance;
+        std::vector<WText> names = node.findUnknownParameters(*elements[i]->findElement(u"Attributes"));
+        if (const xml::CXmlNodeElement* settings = elements[i]->findElement(u"InternalAttributes"))
+            std::ranges::move(node.findUnknownSettings(*settings), std::back_inserter(names));
+        for (const WText& name : names)
+            overlooked.push_back(placeOf(i, *elements[i]) + " has no parameter \"" + wideToUtf8(name) + '"');
+    }
+    if (elements.size() > graph.nodes.size())
+        overlooked.push_back(placeOf(graph.nodes.size(), *elements[graph.nodes.size()]) +
+                             " and all behind it are left out: \"Count\" is " + std::to_string(graph.nodes.size()));
+    return overlooked;
 }
 
 void writeEffectGraph(const EffectGraph& graph, xml::CXmlNodeElement& effect) {

@@ -46,6 +46,8 @@ struct EffectGraph {
 // EffectError.
 EffectGraph readEffectGraph(const xml::CXmlNodeElement& effect);
 void writeEffectGraph(const EffectGraph& graph, xml::CXmlNodeElement& effect);
+// What reading has passed over, in the words that people read: values that a node does not have, and nodes too many.
+std::vector<std::string> findOverlooked(const EffectGraph& graph, const xml::CXmlNodeElement& effect);
 
 // Throws EffectError for a graph that could not be read again, or lacks a link that it needs.
 void checkEffectGraph(const EffectGraph& graph);

@@ -53,11 +53,14 @@ void CEffectLibrary::readEffect(const xml::CXmlNodeElement& element) {
     if (!text || !parseBase36(*text, identifier))
         throw EffectError("error in effect declaration, row: " + std::to_string(element.position.row + 1));
     std::unique_ptr<CEffectCustom> effect;
+    const std::string place = "error in effect '" + uint64ToBase36(identifier) + "': ";
     try {
         effect = std::make_unique<CEffectCustom>(effects_, identifier, element, noteChange());
     } catch (const std::exception& error) {
-        throw EffectError("error in effect '" + uint64ToBase36(identifier) + "': " + error.what());
+        throw EffectError(place + error.what());
     }
+    for (const std::string& text : findOverlooked(effect->graph(), element))
+        effects_.core().log(place + text, LogLevel::error);
     const std::string name(std::string_view(effect->graph().name));
     if (!custom_.emplace(identifier, std::move(effect)).second)
         throw EffectError("duplicated ID of effect \"" + name + "\"");

@@ -67,22 +67,22 @@ TEST(EffectGraph, SaysWhatIsWrongInItsFile) {
         {"<E Name=''/>", "no nodes found"},
         {"<E Name=''><Nodes Count='x'/></E>", "invalid node count"},
         {"<E Name=''><Nodes Count='4000000000'/></E>", "effect node not found"},
-        {"<E Name=''><Nodes Count='1'><Node ID='14'/></Nodes></E>", "invalid effect node"},
-        {"<E Name=''><Nodes Count='1'><Node ID='10'><Attributes/></Node></Nodes></E>",
-         "effect node '10' doesn't exist"},
+        {"<E Name=''><Nodes Count='1'><Node ID='14'/></Nodes></E>", "node 0 (row: 1): invalid effect node"},
+        {"<E Name=''>\n<Nodes Count='1'>\n<Node ID='10'><Attributes/></Node></Nodes></E>",
+         "node 0 (row: 3): effect node '10' doesn't exist"},
         {"<E Name=''><Nodes Count='1'><Node ID='1'><Attributes/></Node></Nodes></E>",
-         "no effect node inputs specified"},
+         "node 0 (row: 1): no effect node inputs specified"},
         {"<E Name=''><Nodes Count='1'><Node ID='1'><Attributes/><Inputs/></Node></Nodes></E>",
-         "effect node input not found"},
+         "node 0 (row: 1): effect node input not found"},
         {"<E Name=''><Nodes Count='1'><Node ID='1'><Attributes/><Inputs><Input Node='0' Output='0'/></Inputs></Node>"
          "</Nodes></E>",
-         "invalid effect node input"},  // itself
+         "node 0 (row: 1): invalid effect node input"},  // itself
         {"<E Name=''><Nodes Count='2'><Node ID='14'><Attributes/></Node><Node ID='1'><Attributes/><Inputs>"
          "<Input Node='0' Output='1'/></Inputs></Node></Nodes></E>",
-         "invalid effect node input"},
-        {"<E Name=''><Nodes Count='2'><Node ID='2'><Attributes/></Node><Node ID='1'><Attributes/><Inputs>"
+         "node 1 (row: 1): invalid effect node input"},
+        {"<E Name=''><Nodes Count='2'><Node ID='2'><Attributes/></Node>\n<Node ID='1'><Attributes/><Inputs>"
          "<Input Node='0' Output='0'/></Inputs></Node></Nodes></E>",
-         "invalid link because input pin doesn't accept output pin"},
+         "node 1 (row: 2): invalid link because input pin doesn't accept output pin"},
     };
     for (const auto& test : cases) {
         try {

@@ -61,6 +61,17 @@ WText elementName(const Described& value) {
     return latin1ToWide(value.serialName.empty() ? value.name : value.serialName);
 }
 
+template <typename Described>
+std::vector<WText> findUnknown(const xml::CXmlNodeElement& element, std::span<const Described> known) {
+    std::vector<WText> names;
+    for (const auto& child : element.children) {
+        const xml::CXmlNodeElement* const value = std::as_const(*child).asElement();
+        if (value && std::ranges::find(known, value->name, elementName<Described>) == known.end())
+            names.push_back(value->name);
+    }
+    return names;
+}
+
 template <typename T>
 void readEntry(const xml::CXmlNodeElement& attributes, typename NodeParameters<T>::Entry& entry) {
     const xml::CXmlNodeElement* element = attributes.findElement(elementName(*entry.parameter));
@@ -203,6 +214,14 @@ void CEffectNodeInstance::readSettings(const xml::CXmlNodeElement& element) {
             value.number = isSet;
         }
     }
+}
+
+std::vector<WText> CEffectNodeInstance::findUnknownParameters(const xml::CXmlNodeElement& element) const {
+    return findUnknown<Parameter>(element, kind().parameters);
+}
+
+std::vector<WText> CEffectNodeInstance::findUnknownSettings(const xml::CXmlNodeElement& element) const {
+    return findUnknown<Setting>(element, kind().settings);
 }
 
 void CEffectNodeInstance::writeSettings(xml::CXmlNodeElement& element) const {

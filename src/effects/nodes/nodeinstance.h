@@ -71,6 +71,9 @@ public:
     // no value, has its default.
     void readParameters(const xml::CXmlNodeElement& element);
     void readSettings(const xml::CXmlNodeElement& element);
+    // What the two pass over, as the kind has nothing of that name.
+    std::vector<WText> findUnknownParameters(const xml::CXmlNodeElement& element) const;
+    std::vector<WText> findUnknownSettings(const xml::CXmlNodeElement& element) const;
     void writeParameters(xml::CXmlNodeElement& element) const;
     void writeSettings(xml::CXmlNodeElement& element) const;
 
