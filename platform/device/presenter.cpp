@@ -1,5 +1,7 @@
 #include "device/presenter.h"
 
+#include "system/brokenpipes.h"
+
 #include <sys/mman.h>
 #include <unistd.h>
 #include <xcb/shm.h>
@@ -62,6 +64,7 @@ void Presenter::Disconnect::operator()(xcb_connection_t* connection) const {
 Presenter::Presenter() = default;
 
 Presenter::~Presenter() {
+    const platform::ScopedBrokenPipes displayMayEnd;
     forgetMemory();
 }
 
@@ -75,6 +78,7 @@ bool Presenter::connect() {
 }
 
 std::optional<platform::WindowSize> Presenter::prepare(HWND window) {
+    const platform::ScopedBrokenPipes displayMayEnd;
     if (!window || !connect()) return std::nullopt;
     xcb_connection_t* connection = connection_.get();
     // Windows that went away leave errors behind, which nobody else takes.
@@ -124,12 +128,14 @@ void Presenter::reserve(size_t size) {
 }
 
 uint8_t* Presenter::memory(UINT width, UINT height) {
+    const platform::ScopedBrokenPipes displayMayEnd;
     const size_t size = size_t{width} * height * bytesPerPixel;
     if (size > size_) reserve(size);
     return memory_;
 }
 
 void Presenter::show(INT x, INT y, UINT width, UINT height) {
+    const platform::ScopedBrokenPipes displayMayEnd;
     if (segment_) {
         xcb_shm_put_image(connection_.get(), target_.window, target_.context, static_cast<uint16_t>(width),
                           static_cast<uint16_t>(height), 0, 0, static_cast<uint16_t>(width),
@@ -157,6 +163,7 @@ void Presenter::send(INT x, INT y, UINT width, UINT height) {
 }
 
 void Presenter::setFullScreen(HWND window, bool on) {
+    const platform::ScopedBrokenPipes displayMayEnd;
     if (!window || !connect()) return;
     xcb_connection_t* connection = connection_.get();
     const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(connection)).data;

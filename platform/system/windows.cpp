@@ -1,3 +1,5 @@
+#include "system/brokenpipes.h"
+
 #include <system.h>
 
 #include <xcb/xcb.h>
@@ -20,7 +22,11 @@ struct Free {
 
 // Held from asking for the connection to the last answer. When a display goes while several threads wait for it, the
 // XCB library never lets them go, and a broken connection must not be closed under anybody.
-std::mutex oneAtATime;
+class Turn {
+    static inline std::mutex oneAtATime_;
+    const std::lock_guard<std::mutex> lock_{oneAtATime_};
+    const ScopedBrokenPipes displayMayEnd_;
+};
 
 // The connection that hidden windows live on: they go when it is closed. Null without a display. A display that went
 // away may come back, so a broken connection is replaced.
@@ -35,7 +41,7 @@ xcb_connection_t* display() {
 }  // namespace
 
 uint32_t createHiddenWindow() {
-    const std::lock_guard lock(oneAtATime);
+    const Turn turn;
     xcb_connection_t* connection = display();
     if (!connection) return 0;
     const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(connection)).data;
@@ -47,7 +53,7 @@ uint32_t createHiddenWindow() {
 }
 
 void destroyWindow(uint32_t window) {
-    const std::lock_guard lock(oneAtATime);
+    const Turn turn;
     xcb_connection_t* connection = window ? display() : nullptr;
     if (!connection) return;
     const auto destroyed = xcb_destroy_window_checked(connection, window);
@@ -55,7 +61,7 @@ void destroyWindow(uint32_t window) {
 }
 
 std::optional<WindowSize> windowSize(uint32_t window) {
-    const std::lock_guard lock(oneAtATime);
+    const Turn turn;
     xcb_connection_t* connection = window ? display() : nullptr;
     if (!connection) return std::nullopt;
     const std::unique_ptr<xcb_get_geometry_reply_t, Free> geometry(
