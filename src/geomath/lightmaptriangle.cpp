@@ -27,35 +27,35 @@ ColorRGB sample(const ColorGrid& image, const CVector2& position) {
     return row(y.first) * (1 - y.weight) + row(y.second) * y.weight;
 }
 
+// What is covered stays as it is.
+void cover(ColorGrid& target, std::span<uint8_t> covered, int32_t x, int32_t y, const ColorGrid& source,
+           const CVector2& position) {
+    if (x < 0 || y < 0 || uint32_t(x) >= target.width || uint32_t(y) >= target.height) return;
+    const size_t texel = size_t(y) * target.width + x;
+    if (covered[texel]) return;
+    covered[texel] = 1;
+    target.texels[texel] = sample(source, position);
+}
+
 }  // namespace
 
 void rasterizeTriangleLightmapSet(ColorGrid& target, std::span<uint8_t> covered, const std::array<CVector2, 3>& corners,
                                   const ColorGrid& source, const std::array<CVector2, 3>& sourceCorners) {
     const auto& [p0, p1, p2] = corners;
     rasterizeTriangle(p0, p1, p2, [&](int32_t x, int32_t y) {
-        if (x < 0 || y < 0 || uint32_t(x) >= target.width || uint32_t(y) >= target.height) return false;
-        const size_t texel = size_t(y) * target.width + x;
-        if (covered[texel]) return false;
         const auto [w0, w1] = barycentric2D({static_cast<float>(x), static_cast<float>(y)}, p2, p0, p1);
         // Only snapping gave the triangle an area.
         if (!std::isfinite(w0) || !std::isfinite(w1)) return false;
-        covered[texel] = 1;
-        target.texels[texel] =
-            sample(source, sourceCorners[0] * w0 + sourceCorners[1] * w1 + sourceCorners[2] * (1 - (w0 + w1)));
+        cover(target, covered, x, y, source,
+              sourceCorners[0] * w0 + sourceCorners[1] * w1 + sourceCorners[2] * (1 - (w0 + w1)));
         return false;
     });
 }
 
 void rasterizeLightmapEdges(ColorGrid& target, std::span<uint8_t> covered, const std::array<CVector2, 3>& corners,
                             const ColorGrid& source, const std::array<CVector2, 3>& sourceCorners) {
-    for (size_t i = 0; i < 3; ++i) {
-        const size_t next = (i + 1) % 3;
-        forEachTexelAlong(corners[i], corners[next], [&](int32_t x, int32_t y, float share) {
-            if (x < 0 || y < 0 || uint32_t(x) >= target.width || uint32_t(y) >= target.height) return;
-            const size_t texel = size_t(y) * target.width + x;
-            if (covered[texel]) return;
-            covered[texel] = 1;
-            target.texels[texel] = sample(source, sourceCorners[i] * (1 - share) + sourceCorners[next] * share);
-        });
-    }
+    forEachTexelAtEdges(corners, [&](int32_t x, int32_t y, const CVector3& weights) {
+        cover(target, covered, x, y, source,
+              sourceCorners[0] * weights.x + sourceCorners[1] * weights.y + sourceCorners[2] * weights.z);
+    });
 }

@@ -17,6 +17,6 @@ struct ColorGrid {
 // triangle is drawn and then set.
 void rasterizeTriangleLightmapSet(ColorGrid& target, std::span<uint8_t> covered, const std::array<CVector2, 3>& corners,
                                   const ColorGrid& source, const std::array<CVector2, 3>& sourceCorners);
-// The same for the texels beside its edges that nothing has covered: a narrow triangle may have no others.
+// The same for the texels that its edges are read from. A narrow triangle passes between the others.
 void rasterizeLightmapEdges(ColorGrid& target, std::span<uint8_t> covered, const std::array<CVector2, 3>& corners,
                             const ColorGrid& source, const std::array<CVector2, 3>& sourceCorners);

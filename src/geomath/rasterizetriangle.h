@@ -3,6 +3,7 @@
 #include "norvane/base.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdint>
 
@@ -49,17 +50,30 @@ bool rasterizeTriangle(const CVector2& p0, const CVector2& p1, const CVector2& p
     return false;
 }
 
-// Calls `visit(x, y, share)` for the four whole-numbered positions around each point of a line, with the share of the
-// way where the point lies. Some are visited more than once.
+// Calls `visit(x, y, weights)` for the whole-numbered positions that the edges of a triangle are read from: those that
+// a point of an edge lies between. The weights of the corners tell the point. Some positions come more than once.
 template <typename Visit>
-void forEachTexelAlong(const CVector2& from, const CVector2& to, Visit&& visit) {
-    const float longest = std::max(std::abs(to.x - from.x), std::abs(to.y - from.y));
-    if (!(longest < 1 << 20)) return;
-    const int steps = static_cast<int>(std::ceil(longest * 2)) + 1;
-    for (int i = 0; i <= steps; ++i) {
-        const float share = static_cast<float>(i) / static_cast<float>(steps);
-        const CVector2 point = {from.x + (to.x - from.x) * share, from.y + (to.y - from.y) * share};
-        const auto x = static_cast<int32_t>(std::floor(point.x)), y = static_cast<int32_t>(std::floor(point.y));
-        for (int corner = 0; corner < 4; ++corner) visit(x + (corner & 1), y + (corner >> 1), share);
+void forEachTexelAtEdges(const std::array<CVector2, 3>& corners, Visit&& visit) {
+    constexpr float farthest = 1 << 16;   // from the origin: more would take minutes
+    constexpr float nothing = 1.0f / 64;  // what is read with less weight does not count, or rounding would add it
+    const auto isNear = [](const CVector2& p) { return std::abs(p.x) < farthest && std::abs(p.y) < farthest; };
+    if (!std::ranges::all_of(corners, isNear)) return;
+    for (size_t i = 0; i < 3; ++i) {
+        const size_t next = (i + 1) % 3;
+        const CVector2 &from = corners[i], &to = corners[next];
+        const float longest = std::max(std::abs(to.x - from.x), std::abs(to.y - from.y));
+        const int steps = static_cast<int>(longest * 2) + 1;  // half a texel at most
+        for (int step = 0; step <= steps; ++step) {
+            CVector3 weights;
+            weights[next] = static_cast<float>(step) / static_cast<float>(steps);
+            weights[i] = 1 - weights[next];
+            const float x = from.x * weights[i] + to.x * weights[next], y = from.y * weights[i] + to.y * weights[next];
+            const auto left = static_cast<int32_t>(std::floor(x + nothing)),
+                       right = static_cast<int32_t>(std::ceil(x - nothing));
+            const auto top = static_cast<int32_t>(std::floor(y + nothing)),
+                       bottom = static_cast<int32_t>(std::ceil(y - nothing));
+            for (int32_t row = top; row <= bottom; ++row)
+                for (int32_t column = left; column <= right; ++column) visit(column, row, weights);
+        }
     }
 }

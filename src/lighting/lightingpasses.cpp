@@ -182,6 +182,19 @@ std::vector<const CLightmapLight*> CLightmapBuilderScene::lightsFor(uint32_t cha
     return chosen;
 }
 
+namespace {
+
+// Whether a texel or one that touches it is lit.
+bool isNearLit(CFaceLighting& lighting, int32_t column, int32_t row) {
+    const auto width = static_cast<int32_t>(lighting.width()), height = static_cast<int32_t>(lighting.height());
+    for (int32_t y = std::max(row - 1, 0); y <= std::min(row + 1, height - 1); ++y)
+        for (int32_t x = std::max(column - 1, 0); x <= std::min(column + 1, width - 1); ++x)
+            if (lighting.coverage()[size_t(y) * width + x]) return true;
+    return false;
+}
+
+}  // namespace
+
 void CLightmapBuilderScene::lightTexels(uint32_t quantities, uint32_t channel, ILightmapObject& target,
                                         std::span<const TexelFace> faces, IProgressCallback* progress) {
     auto& object = static_cast<CLightmapObject&>(target);
@@ -189,34 +202,26 @@ void CLightmapBuilderScene::lightTexels(uint32_t quantities, uint32_t channel, I
     for (const auto& [face, lighting] : faces) {
         if (face >= object.getFaceCount()) continue;  // of a mesh that was refused
         const PlacedFace placed(object, face);
-        const auto& [p0, p1, p2] = lighting->corners();
-        const auto light = [&](int32_t x, int32_t y) {
+        const auto light = [&](int32_t x, int32_t y, float u, float v) {
             const auto column = static_cast<uint32_t>(x), row = static_cast<uint32_t>(y);
-            if (column >= lighting->width() || row >= lighting->height()) return false;
+            if (column >= lighting->width() || row >= lighting->height()) return;
             uint8_t& covered = lighting->coverage()[size_t{row} * lighting->width() + column];
-            if (covered) return false;
-            const auto [u, v] = barycentric2D({static_cast<float>(x), static_cast<float>(y)}, p2, p0, p1);
-            if (!std::isfinite(u) || !std::isfinite(v)) return false;  // a face without an area in its raster
+            if (covered) return;
             covered = 1;
             const CVector3 normal = transformDirection(object.getNormal(face, u, v), object.placement());
             pass.add(lighting->getTexel(row, column), normal, {placed.pointAt(u, v), &object, face});
-            return false;
         };
-        rasterizeTriangle(p0, p1, p2, light);
-        // A narrow face passes between the texels. Some beside it are lit there, or its end would look like its
-        // beginning.
-        const auto isNearLit = [&](int32_t x, int32_t y) {
-            for (int32_t row = std::max(y - 1, 0); row <= y + 1 && uint32_t(row) < lighting->height(); ++row) {
-                const auto texels = lighting->coverage().subspan(size_t(row) * lighting->width(), lighting->width());
-                for (int32_t column = std::max(x - 1, 0); column <= x + 1 && uint32_t(column) < texels.size(); ++column)
-                    if (texels[size_t(column)]) return true;
-            }
+        const auto& [p0, p1, p2] = lighting->corners();
+        rasterizeTriangle(p0, p1, p2, [&](int32_t x, int32_t y) {
+            const auto [u, v] = barycentric2D({static_cast<float>(x), static_cast<float>(y)}, p2, p0, p1);
+            light(x, y, u, v);
             return false;
-        };
-        for (const auto& [from, to] : {std::pair(p0, p1), std::pair(p1, p2), std::pair(p2, p0)})
-            forEachTexelAlong(from, to, [&](int32_t x, int32_t y, float) {
-                if (!isNearLit(x, y)) light(x, y);
-            });
+        });
+        // A narrow face passes between the texels. Some beside it are lit as its edge is there: those near them are
+        // filled.
+        forEachTexelAtEdges(lighting->corners(), [&](int32_t x, int32_t y, const CVector3& weights) {
+            if (!isNearLit(*lighting, x, y)) light(x, y, weights.x, weights.y);
+        });
     }
     pass.finish();
 }

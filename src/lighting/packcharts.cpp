@@ -42,7 +42,7 @@ struct ChartRaster {
     uint32_t width() const { return static_cast<uint32_t>(columns.size()); }
 };
 
-// A texel for each that a triangle is read from, or that lies no more than `border` beside one.
+// A byte for each texel: set where a triangle is read from, or no more than `border` beside that.
 std::vector<uint8_t> coverChart(std::span<const CVector2> points, const CVector2& offset, uint32_t width,
                                 uint32_t height, uint32_t border) {
     std::vector<uint8_t> covered(size_t{width} * height);
@@ -52,11 +52,9 @@ std::vector<uint8_t> coverChart(std::span<const CVector2> points, const CVector2
         return false;
     };
     for (size_t i = 0; i < points.size(); i += 3) {
-        const CVector2 corners[] = {points[i] + offset, points[i + 1] + offset, points[i + 2] + offset};
+        const std::array corners = {points[i] + offset, points[i + 1] + offset, points[i + 2] + offset};
         rasterizeTriangle(corners[0], corners[1], corners[2], cover);
-        for (size_t corner = 0; corner < 3; ++corner)
-            forEachTexelAlong(corners[corner], corners[(corner + 1) % 3],
-                              [&](int32_t x, int32_t y, float) { cover(x, y); });
+        forEachTexelAtEdges(corners, [&](int32_t x, int32_t y, const CVector3&) { cover(x, y); });
     }
     // The border is a square around each texel: first along the rows, then along the columns.
     const auto spread = [&](uint32_t lines, size_t lineStep, uint32_t length, size_t step) {
@@ -83,44 +81,27 @@ ChartRaster rasterizeChart(std::span<const CVector2> points, uint32_t border) {
         low = minimum(low, point);
         high = maximum(high, point);
     }
-    const float gutter = 2 * static_cast<float>(border);
-    const CVector2 size = {std::ceil(high.x - low.x) + gutter, std::ceil(high.y - low.y) + gutter};
+    const float rim = 1 + 2 * static_cast<float>(border);  // texels stand at both ends of a length
+    const CVector2 size = {std::ceil(high.x - low.x) + rim, std::ceil(high.y - low.y) + rim};
     if (!(size.x <= largestChart && size.y <= largestChart)) throw AtlasSizeError();
 
     ChartRaster raster;
     raster.offset = -low;
-    const auto width = static_cast<uint32_t>(size.x), height = static_cast<uint32_t>(size.y);
-    const std::vector<uint8_t> covered = coverChart(points, raster.offset, width, height, border);
-    uint32_t lowest = height, highest = 0;
+    raster.height = static_cast<uint32_t>(size.y);
+    const auto width = static_cast<uint32_t>(size.x);
+    const std::vector<uint8_t> covered = coverChart(points, raster.offset, width, raster.height, border);
     for (uint32_t x = 0; x < width; ++x) {
         ChartRaster::Column column;
         uint32_t count = 0;
-        for (uint32_t y = 0; y < height; ++y) {
+        for (uint32_t y = 0; y < raster.height; ++y) {
             if (!covered[size_t{y} * width + x]) continue;
             if (count++ == 0) column.bottom = y;
             column.top = y;
         }
         column.covered = count > 0;
-        if (column.covered) {
-            raster.holes += column.top - column.bottom + 1 - count;
-            lowest = std::min(lowest, column.bottom);
-            highest = std::max(highest, column.top);
-        }
-        if (column.covered || !raster.columns.empty()) raster.columns.push_back(column);
+        if (column.covered) raster.holes += column.top - column.bottom + 1 - count;
+        raster.columns.push_back(column);
     }
-    while (!raster.columns.empty() && !raster.columns.back().covered) raster.columns.pop_back();
-
-    if (raster.columns.empty()) {
-        raster.columns.resize(1);
-        raster.height = 1;
-        return raster;
-    }
-    for (ChartRaster::Column& column : raster.columns) {
-        if (!column.covered) continue;
-        column.bottom -= lowest;
-        column.top -= lowest;
-    }
-    raster.height = highest - lowest + 1;
     return raster;
 }
 

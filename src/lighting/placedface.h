@@ -20,25 +20,37 @@ public:
         const CVector3* const vertices = object.mesh().getVertices();
         for (size_t i = 0; i < 3; ++i) corners_[i] = transformPoint(vertices[indices[i]], object.placement());
         const auto& [a, b, c] = corners_;
-        const float gap = gapToEdges((a + b + c) / 3), doubleArea = length(cross(b - a, c - a));
-        leastWeights_ = CVector3{length(c - b), length(a - c), length(b - a)} * (gap / doubleArea);
-        const float sum = leastWeights_.x + leastWeights_.y + leastWeights_.z;
-        if (!(sum < 1)) leastWeights_ = leastWeights_ / sum;  // too small to keep off all edges
-        if (!(doubleArea > 0)) leastWeights_ = CVector3{1, 1, 1} / 3;
+        const CVector3 sides = {length(c - b), length(a - c), length(b - a)};
+        const float perimeter = sides.x + sides.y + sides.z;
+        inner_.fill(a);
+        if (!(perimeter > 0)) return;
+        // The point that is as far from all edges shares their weights.
+        const CVector3 middle = (a * sides.x + b * sides.y + c * sides.z) / perimeter;
+        const float toEdges = length(cross(b - a, c - a)) / perimeter;
+        const float share = std::min(gapToEdges(middle) / toEdges, 1.0f);  // all of it, where there is no room
+        for (size_t i = 0; i < 3; ++i) inner_[i] = corners_[i] + (middle - corners_[i]) * share;
+        leastWeights_ = sides * (share / perimeter);
     }
 
-    // A point that light meets. The weights of the first two corners may lead a little out of the face.
+    // The nearest point that light meets. The weights of the first two corners may lead a little out of the face.
     CVector3 pointAt(float u, float v) const {
-        const CVector3 rest = maximum(CVector3{u, v, 1 - u - v} - leastWeights_, CVector3());
-        const float sum = rest.x + rest.y + rest.z, left = 1 - (leastWeights_.x + leastWeights_.y + leastWeights_.z);
-        const CVector3 weights = sum > 0 ? leastWeights_ + rest * (std::max(left, 0.0f) / sum) : leastWeights_;
         const auto& [a, b, c] = corners_;
-        return a + (b - a) * weights.y + (c - a) * weights.z;  // on the plane, rounded or not
+        const CVector3 place = c + (a - c) * u + (b - c) * v;
+        if (u >= leastWeights_.x && v >= leastWeights_.y && 1 - u - v >= leastWeights_.z) return place;
+        const std::array nearest = {nearestOnEdge(place, 0), nearestOnEdge(place, 1), nearestOnEdge(place, 2)};
+        return *std::ranges::min_element(nearest, {}, [&](const CVector3& point) { return length(point - place); });
     }
 
 private:
+    CVector3 nearestOnEdge(const CVector3& place, size_t edge) const {
+        const CVector3 &from = inner_[edge], way = inner_[(edge + 1) % 3] - from;
+        const float square = dot(way, way);
+        return square > 0 ? from + way * std::clamp(dot(place - from, way) / square, 0.0f, 1.0f) : from;
+    }
+
     std::array<CVector3, 3> corners_;
-    CVector3 leastWeights_;  // of the corners: a point with less is too near to the edge on the other side
+    std::array<CVector3, 3> inner_;  // of the part that keeps off the edges
+    CVector3 leastWeights_;          // of the corners, in that part
 };
 
 }  // namespace renderer

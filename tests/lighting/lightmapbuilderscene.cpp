@@ -4,9 +4,11 @@
 #include "foundation/random.h"
 #include "foundation/streams.h"
 #include "host/reports.h"
+#include "lighting/atlas.h"
 #include "lighting/bakescene.h"
 #include "lighting/facelighting.h"
 #include "lighting/lightinggrid.h"
+#include "lighting/testmesh.h"
 #include "testrooms.h"
 
 #include <cstring>
@@ -101,6 +103,85 @@ TEST_F(BakeWithoutSky, LightsTexelsVerticesAndPointsAlike) {
     bake.scene->lightVertexColors(4, {&point, 1}, &place, &up, 0);
     EXPECT_NEAR(vertex.basisColors[0][2].r, 0.4f, 1e-5f);
     EXPECT_NEAR(point.r, 0.4f, 1e-5f);
+}
+
+namespace {
+
+// As a texture is read between its texels.
+ColorRGB readBetween(const ColorGrid& page, const CVector2& place) {
+    const auto x = static_cast<uint32_t>(place.x), y = static_cast<uint32_t>(place.y);
+    const float right = place.x - static_cast<float>(x), down = place.y - static_cast<float>(y);
+    const auto row = [&](uint32_t at) {
+        const ColorRGB* const texels = &page.texels[size_t{std::min(at, page.height - 1)} * page.width];
+        return texels[x] * (1 - right) + texels[std::min(x + 1, page.width - 1)] * right;
+    };
+    return row(y) * (1 - down) + row(y + 1) * down;
+}
+
+}  // namespace
+
+// Their ends pass between the texels: of what is lit, of what a page keeps free, and of what is drawn there.
+TEST_F(BakeWithoutSky, LightsNeedlesEvenlyToTheirEnds) {
+    constexpr uint32_t count = 12;
+    TestMesh needles;  // of 160 texels and 4 at most; every other one has no light
+    std::vector<CFaceLighting> faces;
+    std::vector<CLightmapBuilderScene::TexelFace> texels;
+    Charts charts;
+    charts.count = count;
+    for (uint32_t i = 0; i < count; ++i) {
+        const float width = 4 - static_cast<float>(i) * 0.3f;
+        std::array<CVector2, 3> corners = {{{0, 0}, {0, 160}, {width, 50}}};
+        std::ranges::rotate(corners, corners.begin() + i / 2 % 3);
+        for (const CVector2& corner : corners) {
+            needles.faces.push_back(needles.getVertexCount());
+            needles.vertices.push_back({corner.x + 10 * static_cast<float>(i), 0, corner.y});
+        }
+        charts.coords.insert(charts.coords.end(), corners.begin(), corners.end());
+        charts.chartOf.push_back(i);
+        faces.emplace_back(corners, 2.0f);
+    }
+    for (uint32_t i = 0; i < count; i += 2) texels.push_back({i, &faces[i]});
+    ILightmapObject& object = *bake.scene->addObject(needles.getVertexCount(), needles.getVertices(), count,
+                                                     needles.getFaces(), {}, new PlainSampler(1, {1, 1, 1}, up));
+    bake.scene->addDirectionalLight("sun", down, {1, 1, 1}, 1, 0, 0);
+    bake.scene->lightTexels(allOfFront, 0, object, texels, nullptr);
+
+    std::vector<ColorGrid> pictures(count);
+    std::vector<FaceSignal> signals(count);
+    for (uint32_t i = 0; i < count; i += 2) {
+        pictures[i] = convertTexels({LightmapType::allColor}, faces[i], CLightmapBuilderScene::surfaceOf(object), i);
+        const auto& [a, b, c] = faces[i].corners();
+        signals[i] = {pictures[i].width, pictures[i].height, &pictures[i].texels[0].r, {a, b, c}};
+    }
+    const AtlasPage page = packCharts(needles, charts, {.minChartSize = 0});
+    const LightmapLevels levels =
+        rasterizeLightmapPage({LightmapType::allColor}, page.width, page.height, signals, page.coords, 1);
+    for (uint32_t i = 0; i < count; ++i) {
+        const CVector2* const corners = &page.coords[3 * i];
+        for (int step = 0; step <= 900; ++step) {
+            const CVector2 &from = corners[step / 300 % 3], &to = corners[(step / 300 + 1) % 3];
+            const CVector2 place = from + (to - from) * (static_cast<float>(step % 300) / 300);
+            ASSERT_NEAR(readBetween(levels[0], place).g, i % 2 ? 0 : 1, 0.01f) << "needle " << i << ", step " << step;
+        }
+    }
+}
+
+TEST_F(BakeWithoutSky, EndsAShadowOnANarrowBoardWhereItFalls) {
+    ILightmapObject& board = bake.add({0, 0, 0}, {0, 0, 2}, {0.1f, 0, 0});
+    bake.add({-1, 1, -1}, {0, 0, 1.5f}, {2, 0, 0});  // hides it up to 0.5
+    bake.scene->addDirectionalLight("sun", down, {1, 1, 1}, 1, 0, 0);
+    const std::array<CVector2, 3> halves[] = {{{{0, 0}, {0, 200}, {10, 200}}}, {{{0, 0}, {10, 200}, {10, 0}}}};
+    for (uint32_t half = 0; half < 2; ++half) {
+        CFaceLighting face(halves[half], 1);
+        const CLightmapBuilderScene::TexelFace texels[] = {{half, &face}};
+        bake.scene->lightTexels(allOfFront, 0, board, texels, nullptr);
+        for (uint32_t i = 0; i < face.coverage().size(); ++i) {
+            const uint32_t column = i % face.width(), row = i / face.width();
+            if (!face.coverage()[i] || (row >= 49 && row <= 51)) continue;
+            EXPECT_EQ(face.getTexel(row, column).allColor[0].g, row < 50 ? 0 : 1)
+                << half << ", " << column << ", " << row;
+        }
+    }
 }
 
 TEST_F(BakeWithoutSky, KeepsTheSunOutOfAClosedRoom) {

@@ -132,6 +132,15 @@ TEST(LightmapPage, ShowsTheLightOfAFaceAndFillsTheGapsAroundIt) {
     EXPECT_EQ(at(levels[0], 3, 8), ColorRGB());
 }
 
+TEST(LightmapPage, ShowsFacesThatPassBetweenItsTexels) {
+    const ColorGrid white = {1, 1, {{1, 1, 1}}};
+    const FaceSignal faces[] = {signalOf(white, {})};
+    const CVector2 coords[] = {{8.3f, 4}, {8.7f, 4}, {8.5f, 28}};
+    const LightmapLevels levels = rasterizeLightmapPage({allColor}, 32, 32, faces, coords, 1);
+    for (uint32_t y = 4; y <= 28; ++y)
+        for (const uint32_t x : {8, 9}) EXPECT_NEAR(at(levels[0], x, y).g, 1, 1e-5f) << x << ", " << y;
+}
+
 TEST(LightmapPage, KeepsDirectionsAtTheirLength) {
     const ColorGrid left = {1, 1, {{-0.5f, 0, 0}}}, up = {1, 1, {{0, 2, 0}}}, none = {1, 1, {{0, 0, 0}}};
     const FaceSignal faces[] = {signalOf(left, {}), signalOf(up, {}), signalOf(none, {})};
