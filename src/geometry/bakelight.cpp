@@ -74,7 +74,6 @@ public:
         for (const uint32_t material : materials)
             for (uint32_t face = offsets_[material]; face < offsets_[material + 1]; ++face)
                 pictures.add(face, *lights[face]);
-        pictures.addDarkNeighbours(lights);
         return pictures;
     }
 
@@ -88,13 +87,9 @@ public:
                 result.tooLarge.insert(group);
                 continue;
             }
-            // A dark face has no picture. It may have room on the page all the same, which its neighbours would fill.
-            static constexpr float black[3] = {};
-            std::vector<FaceSignal> signals = pictures.getSignals(faces);
-            for (FaceSignal& signal : signals)
-                if (!signal.signal) signal = {1, 1, black, {}};
-            const LightmapLevels levels = rasterizeLightmapPage(pictures.type(), place.width, place.height, signals,
-                                                                place.coords, request_.atlas.border);
+            const LightmapLevels levels =
+                rasterizeLightmapPage(pictures.type(), place.width, place.height, pictures.getSignals(faces),
+                                      place.coords, request_.atlas.border);
             const uint32_t lightmap = lightmaps.addLightmap(levels, pictures.type());
             for (size_t corner = 0; corner < place.coords.size(); ++corner) {
                 const uint32_t face = faces[corner / 3];
@@ -174,25 +169,6 @@ void CFacePictures::add(uint32_t face, CFaceLighting& light) {
     corners_[face] = light.corners();
 }
 
-void CFacePictures::addDarkNeighbours(std::span<const std::unique_ptr<CFaceLighting>> lights) {
-    auto& mesh = *queryInterface<IBaseMesh>(&request_.object);
-    const std::span corners(mesh.getFaces(), 3 * pictures_.size());
-    const auto place = [&](uint32_t vertex) {  // faces of different materials share no vertices
-        const CVector3& position = mesh.getVertices()[vertex];
-        return std::tuple(position.x, position.y, position.z);
-    };
-    std::set<std::tuple<float, float, float>> lit;
-    for (size_t i = 0; i < corners.size(); ++i)
-        if (!pictures_[i / 3].texels.empty()) lit.insert(place(corners[i]));
-    for (size_t face = 0; face < pictures_.size(); ++face) {
-        if (!lights[face] || !pictures_[face].texels.empty()) continue;
-        if (std::ranges::none_of(corners.subspan(3 * face, 3), [&](uint32_t i) { return lit.contains(place(i)); }))
-            continue;
-        const uint32_t width = lights[face]->width(), height = lights[face]->height();
-        pictures_[face] = {width, height, std::vector<ColorRGB>(size_t{width} * height)};
-    }
-}
-
 bool CFacePictures::isAnyLit(std::span<const uint32_t> faces) const {
     return std::ranges::any_of(faces, [&](uint32_t face) { return !pictures_[face].texels.empty(); });
 }
@@ -215,15 +191,40 @@ std::vector<float> CFacePictures::getDensities(std::span<const uint32_t> faces) 
     return densities;
 }
 
+namespace {
+
+// Dark faces that touch lit ones get a picture, too. Without room of their own, light that ends beside the common edge
+// would go on to it and be cut off there.
+void addDarkNeighbours(IBaseMesh& mesh, std::span<FaceSignal> signals) {
+    static constexpr float black[3] = {};
+    const std::span corners(mesh.getFaces(), 3 * signals.size());
+    const auto place = [&](uint32_t vertex) {  // faces of different materials share no vertices
+        const CVector3& position = mesh.getVertices()[vertex];
+        return std::tuple(position.x, position.y, position.z);
+    };
+    std::set<std::tuple<float, float, float>> lit;
+    for (size_t i = 0; i < corners.size(); ++i)
+        if (signals[i / 3].signal) lit.insert(place(corners[i]));
+    for (size_t face = 0; face < signals.size(); ++face) {
+        const auto isLit = [&](uint32_t vertex) { return lit.contains(place(vertex)); };
+        if (!signals[face].signal && std::ranges::any_of(corners.subspan(3 * face, 3), isLit))
+            signals[face] = {1, 1, black, {}};
+    }
+}
+
+}  // namespace
+
 AtlasPage CFacePictures::layOut(IBaseMesh& mesh, std::span<const uint32_t> faces) const {
     const std::vector<float> densities = getDensities(faces);
     AtlasParams params = request_.atlas;
     params.density = densities.data();
+    std::vector<FaceSignal> signals = getSignals(faces);
+    addDarkNeighbours(mesh, signals);
     std::vector<CVector2> coords(faces.size() * 3);
     AtlasResult result;
     try {
         if (!request_.scene.getBuilder()->buildAtlasFromSignal(params, &mesh, coords.data(), sizeof(CVector2),
-                                                               getSignals(faces).data(), &result))
+                                                               signals.data(), &result))
             return {};
     } catch (const AtlasSizeError&) {
         return {};

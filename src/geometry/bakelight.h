@@ -35,9 +35,6 @@ public:
         : request_(request), type_(type), pictures_(faceCount), corners_(faceCount) {}
 
     void add(uint32_t face, CFaceLighting& light);
-    // Dark faces that touch lit ones get a black picture, or light that ends beside their common edge would go on to it
-    // and be cut off there.
-    void addDarkNeighbours(std::span<const std::unique_ptr<CFaceLighting>> lights);
 
     const LightmapType& type() const { return type_; }
     bool isAnyLit(std::span<const uint32_t> faces) const;

@@ -169,17 +169,17 @@ LightmapLevels rasterizeLightmapPage(const LightmapType& type, uint32_t width, u
     const ColorRGB empty = type.isDirection() ? encodeDirection({}) : ColorRGB();
     ColorGrid page = {width, height, std::vector(size, empty)};
     CoverageMask covered(size);
-    // First what lies on the faces, then what beside their edges they are read from: narrow ones pass between the
-    // texels.
+    const ColorGrid dark = {1, 1, {ColorRGB()}};
+    // All faces come before what their edges are read from, which may lie on a neighbour.
     for (const auto draw : {rasterizeTriangleLightmapSet, rasterizeLightmapEdges}) {
         for (size_t i = 0; i < faces.size(); ++i) {
             const FaceSignal& face = faces[i];
-            if (!face.signal) continue;
+            const std::array corners = {coords[3 * i], coords[3 * i + 1], coords[3 * i + 2]};
+            if (corners[0] == corners[1]) continue;  // it has no room
             const auto* texels = reinterpret_cast<const ColorRGB*>(face.signal);
-            const ColorGrid picture = {face.width, face.height, {texels, texels + size_t{face.width} * face.height}};
-            const CVector2* corners = &coords[3 * i];
-            draw(page, covered, {corners[0], corners[1], corners[2]}, picture,
-                 {face.coords[0], face.coords[1], face.coords[2]});
+            const ColorGrid picture =
+                texels ? ColorGrid{face.width, face.height, {texels, texels + size_t{face.width} * face.height}} : dark;
+            draw(page, covered, corners, picture, {face.coords[0], face.coords[1], face.coords[2]});
         }
     }
     if (type.isDirection()) {

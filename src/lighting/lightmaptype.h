@@ -110,8 +110,8 @@ using LightmapLevels = std::array<ColorGrid, 4>;
 
 struct FaceSignal;
 
-// Puts the pictures of faces on a page, and fills the gaps between them for `passes` texels. Coordinates are in texels,
-// three for each face.
+// Puts the pictures of faces on a page, and fills the gaps between them for `passes` texels. Faces without one are
+// dark. Coordinates are in texels, three for each face.
 LightmapLevels rasterizeLightmapPage(const LightmapType& type, uint32_t width, uint32_t height,
                                      std::span<const FaceSignal> faces, std::span<const CVector2> coords,
                                      uint32_t passes);

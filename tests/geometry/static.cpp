@@ -147,16 +147,29 @@ TEST(StaticGeometry, LetsTheDeviceComeBackWithoutAllItsLight) {
     EXPECT_TRUE(matches(kit.render(), picture));
 }
 
+namespace {
+
+// A white wall in the sun, before the camera.
+struct SunnyWall : SceneKit {
+    SunnyWall() {
+        scenery.object->setWorldMatrix({{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {-0.5f, -0.5f, 1.2f}}});
+        scene->addGeometry(scenery.object.get(), IScene::normal);
+        object = &bake.add(*scenery.object, scenery.importData.get());
+        bake.addSun();
+    }
+    bool store(float texels) { return bake.store(*scenery.object, *object, scenery.importData.get(), texels); }
+
+    const uint64_t texture = addTexture(flatImage(white));
+    const Scenery scenery{geometry, wall};
+    BakeKit bake{*this};
+    ILightmapObject* object;
+};
+
+}  // namespace
+
 // Something stands in front of one half, then of the other.
 TEST(StaticGeometry, ShowsTheLightOfTheLastBake) {
-    SceneKit kit;
-    kit.addTexture(kit.flatImage(white));
-    const Scenery scenery(kit.geometry, wall);
-    scenery.object->setWorldMatrix({{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {-0.5f, -0.5f, 1.2f}}});
-    kit.scene->addGeometry(scenery.object.get(), IScene::normal);
-    BakeKit bake(kit);
-    ILightmapObject& object = bake.add(*scenery.object, scenery.importData.get());
-    bake.addSun();
+    SunnyWall kit;
     const auto look = [&] {
         const Picture picture = kit.render();
         const auto isWhite = [&](int x) { return (colorAt(picture, x, 24) & 0xFF) > 0xF8; };  // pages are compressed
@@ -164,18 +177,36 @@ TEST(StaticGeometry, ShowsTheLightOfTheLastBake) {
     };
     std::set<uint32_t> sizes;
     for (const float side : {-50.0f, 50.0f, -50.0f}) {
-        ILightmapObject& shade = bake.addShade({side, 0, 0.5f});
-        ASSERT_TRUE(bake.store(*scenery.object, object, scenery.importData.get(), 30)) << bake.sink.lastText();
-        bake.scene->removeObject(&shade);
+        ILightmapObject& shade = kit.bake.addShade({side, 0, 0.5f});
+        ASSERT_TRUE(kit.store(30)) << kit.bake.sink.lastText();
+        kit.bake.scene->removeObject(&shade);
         EXPECT_EQ(look(), std::pair(side > 0, side < 0));
-        sizes.insert(scenery.object->getMemorySize(scenery.importData.get()));
+        sizes.insert(kit.scenery.object->getMemorySize(kit.scenery.importData.get()));
     }
     EXPECT_EQ(sizes.size(), 1u) << "the former light is gone";
 
-    ASSERT_TRUE(bake.store(*scenery.object, object, scenery.importData.get(), 0)) << bake.sink.lastText();
+    ASSERT_TRUE(kit.store(0)) << kit.bake.sink.lastText();
     EXPECT_EQ(look(), std::pair(false, true)) << "vertices have light of their own";
-    scenery.object->setPerVertexLighting(true);
+    kit.scenery.object->setPerVertexLighting(true);
     EXPECT_EQ(look(), std::pair(true, true));
+}
+
+// The shadow ends where the faces of the wall meet: between two texels, not at once.
+TEST(StaticGeometry, FadesLightTowardsADarkFace) {
+    SunnyWall kit;
+    const CVector3 corners[] = {{-9, -9, 0.5f}, {-9, 9, 0.5f}, {9, 9, 0.5f}};
+    const uint32_t face[] = {0, 1, 2};
+    kit.bake.scene->addObject(3, corners, 1, face, {}, nullptr);
+    ASSERT_TRUE(kit.store(10)) << kit.bake.sink.lastText();
+    const Picture picture = kit.render();
+    int between = 0;
+    for (int x = 14; x < 50; ++x) {
+        const uint32_t light = colorAt(picture, x, 24) & 0xFF;
+        between += light > 0x20 && light < 0xE0;
+    }
+    EXPECT_GT(between, 3);
+    EXPECT_EQ(colorAt(picture, 16, 24), 0xFF000000);
+    EXPECT_GT(colorAt(picture, 48, 24) & 0xFF, 0xF0u);
 }
 
 TEST(StaticGeometry, SaysWhichLightFitsOnNoPage) {

@@ -120,7 +120,7 @@ TEST(LightmapPage, ShowsTheLightOfAFaceAndFillsTheGapsAroundIt) {
     EXPECT_EQ(at(picture, 3, 3), ColorRGB(0.5f, 1, 2)) << "two texels beside the triangle";
 
     const FaceSignal faces[] = {{5, 5, nullptr, {}}, signalOf(picture, face.corners())};
-    const CVector2 coords[] = {{0, 0}, {32, 0}, {0, 32}, {8, 8}, {16, 8}, {8, 16}};
+    const CVector2 coords[] = {{0, 0}, {0, 0}, {0, 0}, {8, 8}, {16, 8}, {8, 16}};
     const LightmapLevels levels = rasterizeLightmapPage({allColor}, 32, 32, faces, coords, 2);
     for (uint32_t level = 0; level < levels.size(); ++level) {
         EXPECT_EQ(levels[level].width, 32u >> level);
@@ -139,6 +139,17 @@ TEST(LightmapPage, ShowsFacesThatPassBetweenItsTexels) {
     const LightmapLevels levels = rasterizeLightmapPage({allColor}, 32, 32, faces, coords, 1);
     for (uint32_t y = 4; y <= 28; ++y)
         for (const uint32_t x : {8, 9}) EXPECT_NEAR(at(levels[0], x, y).g, 1, 1e-5f) << x << ", " << y;
+}
+
+// They have room where charts are those of a prefab.
+TEST(LightmapPage, DrawsDarkFacesInsteadOfFillingThem) {
+    const ColorGrid white = {1, 1, {{1, 1, 1}}};
+    const FaceSignal faces[] = {signalOf(white, {}), {}};
+    const CVector2 coords[] = {{8, 8}, {16, 8}, {8, 16}, {16, 16}, {8, 16}, {16, 8}};
+    const LightmapLevels levels = rasterizeLightmapPage({allColor}, 32, 32, faces, coords, 2);
+    EXPECT_EQ(at(levels[0], 9, 9), ColorRGB(1, 1, 1));
+    EXPECT_LT(at(levels[0], 13, 13).g, 0.5f);
+    EXPECT_EQ(at(levels[0], 15, 15), ColorRGB());
 }
 
 TEST(LightmapPage, KeepsDirectionsAtTheirLength) {
