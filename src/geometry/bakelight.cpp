@@ -37,6 +37,13 @@ std::array<CVector2, 3> layFlat(const CVector3& a, const CVector3& b, const CVec
     return {place(a), place(b), place(c)};
 }
 
+// How many texels a unit of a face gets. One that no page has room for is lit with a few, which are enough to say so.
+float chooseDensity(const CVector3& a, const CVector3& b, const CVector3& c, float wanted) {
+    constexpr float longestEdge = 3 * largestPage, few = 16;  // directions take half of the texels
+    const float texels = std::max({length(b - a), length(c - b), length(a - c)}) * wanted;
+    return texels <= longestEdge ? wanted : wanted * few / texels;
+}
+
 class LightBake {
 public:
     LightBake(const BakeRequest& request, const CGeomImportData& mesh)
@@ -147,8 +154,9 @@ private:
         const auto detail = static_cast<float>(request_.detail);
         std::vector<CLightmapBuilderScene::TexelFace> faces;
         for (uint32_t face = offsets_[material]; const auto& [a, b, c] : mesh.faces) {
-            const auto corners =
-                layFlat(mesh.positions[a], mesh.positions[b], mesh.positions[c], request_.atlas.density[face] * detail);
+            const CVector3 &first = mesh.positions[a], &second = mesh.positions[b], &third = mesh.positions[c];
+            const float density = chooseDensity(first, second, third, request_.atlas.density[face]);
+            const auto corners = layFlat(first, second, third, density * detail);
             lights[face] = std::make_unique<CFaceLighting>(corners, request_.atlas.minChartSize * detail);
             faces.push_back({face, lights[face].get()});
             ++face;

@@ -32,6 +32,8 @@ std::vector<FaceMetric> measureSignals(IDirect3DDevice9& device, IBaseMesh& mesh
 Charts partitionCharts(IDirect3DDevice9& device, IBaseMesh& mesh, float maxStretch, std::span<const uint8_t> faceMask,
                        std::span<const FaceMetric> metrics);
 
+constexpr uint32_t largestPage = 1024;  // texels a side
+
 struct AtlasPage {
     uint32_t width = 0, height = 0;  // 0 when no page is large enough
     std::vector<CVector2> coords;    // three for each face, in texels

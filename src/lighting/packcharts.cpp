@@ -12,7 +12,7 @@ namespace renderer {
 
 namespace {
 
-constexpr uint32_t smallestPage = 32, largestPage = 1024;
+constexpr uint32_t smallestPage = 32;
 constexpr uint32_t reservedCorner = 3;  // texels each way, for the faces without a chart
 
 float cross2D(const CVector2& a, const CVector2& b) {

@@ -224,14 +224,17 @@ TEST(StaticGeometry, SaysWhichLightFitsOnNoPage) {
         EXPECT_EQ(scenery.mesh(material).light.uvSets[0].lightmap, material == 0 ? 1u : 0u);
     }
 
-    const std::vector<float> densities(18, 4.0f);
-    const auto storeWith = [&](uint32_t border) {
+    const auto storeWith = [&](uint32_t border, float texels) {
+        const std::vector<float> densities(18, texels);
         return scenery.object->storeBakedLighting(bake.scene.get(), &object, 4,
                                                   {.density = densities.data(), .border = border}, 1,
                                                   scenery.importData.get(), nullptr, &kit.sink);
     };
-    EXPECT_FALSE(storeWith(600));
-    EXPECT_EQ(kit.sink.lastText(), "groups: 2, 7");
+    for (const auto& [border, texels] : {std::pair(600, 4.0f), {1, 1e6f}}) {
+        kit.sink.texts.clear();
+        EXPECT_FALSE(storeWith(border, texels));
+        EXPECT_EQ(kit.sink.lastText(), "groups: 2, 7") << texels;
+    }
     EXPECT_EQ(scenery.object->getMemorySize(scenery.importData.get()), 0u);
 
     scenery.object->rebuildBuffers(scenery.importData.get());
