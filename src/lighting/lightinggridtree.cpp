@@ -3,6 +3,7 @@
 #include "lighting/lightinggridbuilddata.h"
 
 #include <bit>
+#include <unordered_map>
 
 namespace renderer {
 
@@ -113,20 +114,46 @@ private:
     RegionOf regionOf_;
 };
 
-std::vector<uint8_t> packLightList(const LightList& list, bool withShares) {
-    std::vector<uint8_t> bytes;
+std::string packLightList(const LightList& list, bool withShares) {
+    std::string bytes;
     const auto add16 = [&](size_t value) {
-        bytes.push_back(static_cast<uint8_t>(value));
-        bytes.push_back(static_cast<uint8_t>(value >> 8));
+        bytes += static_cast<char>(value);
+        bytes += static_cast<char>(value >> 8);
     };
     add16(list.size());
     for (const auto& entry : list) {
         add16(entry.light);
-        bytes.push_back(entry.shadowMask);
+        bytes += static_cast<char>(entry.shadowMask);
     }
-    if (withShares) std::ranges::transform(list, std::back_inserter(bytes), &CLightingGridBuildData::CellLight::share);
+    if (withShares)
+        for (const auto& entry : list) bytes += static_cast<char>(entry.share);
     return bytes;
 }
+
+// Packed lists, one behind the other. A list may also lie within others. There can be tens of thousands, so that each
+// is looked up by its beginning.
+class LightListPool {
+public:
+    const std::string& bytes() const { return bytes_; }
+
+    // The first place of a list. One that is nowhere is added.
+    uint32_t findOrAdd(const std::string& list) {
+        for (const uint32_t place : places_[list.substr(0, keySize)])
+            if (bytes_.compare(place, list.size(), list) == 0) return place;
+        const auto end = static_cast<uint32_t>(bytes_.size());
+        bytes_ += list;
+        for (; known_ + keySize <= bytes_.size(); ++known_) places_[bytes_.substr(known_, keySize)].push_back(known_);
+        return end;
+    }
+
+private:
+    // The number of lights and the first one. Only the empty list is shorter, and comes before all others.
+    static constexpr size_t keySize = 5;
+
+    std::string bytes_;
+    std::unordered_map<std::string, std::vector<uint32_t>> places_;  // by the bytes that stand there
+    uint32_t known_ = 0;                                             // how many places it has
+};
 
 }  // namespace
 
@@ -142,17 +169,13 @@ CLightingGrid::CLightingGrid(const CLightingGridBuildData& data, std::span<const
         for (const Region& leaf : tree.leaves) group.colors.push_back(packColor(leaf.color));
     }
 
+    LightListPool pool;
     std::map<const LightList*, uint32_t> references;
     for (const auto& [list, cellCount] : data.lightLists) {
         const bool withShares = std::ranges::any_of(list, [](const auto& entry) { return entry.shadowMask != 255; });
-        const std::vector<uint8_t> bytes = packLightList(list, withShares);
-        // A list may lie within others.
-        const auto place = std::ranges::search(lightLists_, bytes).begin() - lightLists_.begin();
-        if (static_cast<size_t>(place) == lightLists_.size()) {
-            lightLists_.insert(lightLists_.end(), bytes.begin(), bytes.end());
-        }
-        references[&list] = static_cast<uint32_t>(place) | (withShares ? listHasShares : 0);
+        references[&list] = pool.findOrAdd(packLightList(list, withShares)) | (withShares ? listHasShares : 0);
     }
+    lightLists_.assign(pool.bytes().begin(), pool.bytes().end());
 
     GridTreeBuilder tree(cellCounts_, [&](size_t index) {
         const CLightingGridBuildData::Cell& cell = data.cells[index];

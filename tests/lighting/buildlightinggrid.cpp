@@ -41,3 +41,25 @@ TEST(LightingGridBuild, JoinsCellsThatAreAlike) {
     EXPECT_FLOAT_EQ(query.lights[1].lit, 4);
     EXPECT_NEAR(queryLightingGridGroupObb(again, 0, {{7.5f, 1, 1}, {0.5f, 1, 1}}).color.r, 4, 0.05f);
 }
+
+// Each cell has lights of its own, as where many lamps shine through leaves.
+TEST(LightingGridBuild, KeepsTensOfThousandsOfLightLists) {
+    constexpr uint32_t edge = 32;
+    CLightingGridBuildData data;
+    data.cellSize = {1, 1, 1};
+    data.cellCounts = {edge, edge, edge};
+    for (uint32_t i = 0; i < edge * edge * edge; ++i) {
+        const auto mask = static_cast<uint8_t>(i >> 5), share = static_cast<uint8_t>(1 + i % 32);
+        const CLightingGridBuildData::LightList lights = {{0, 0, 32}, {1, mask, share}, {2, uint8_t(i >> 13), 32}};
+        data.cells.push_back({&data.lightLists.emplace(lights, 1).first->first});
+    }
+    const uint32_t identifiers[] = {10, 20, 30};
+    const CLightingGrid grid(data, identifiers);
+    for (uint32_t i = 0; i < edge * edge * edge; i += 1001) {
+        const CVector3 corner = {float(i % edge), float(i / edge % edge), float(i / edge / edge)};
+        LightingGridQuery found;
+        queryLightingGridObb(grid, {corner + CVector3{0.5f, 0.5f, 0.5f}, {0.5f, 0.5f, 0.5f}}, found);
+        const float reached = 8 - static_cast<float>(std::popcount(i >> 5 & 255));
+        EXPECT_NEAR(found.lights[1].lit, reached / 8 * static_cast<float>(1 + i % 32) / 32, 1e-4f) << i;
+    }
+}
