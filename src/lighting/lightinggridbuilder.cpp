@@ -59,6 +59,8 @@ CLightingGridBuilder::CLightingGridBuilder(IPolygonSource& polygons, CTarvix& ta
     if (polygons.getVertexCount() == 0) throw gen_exception("the level has no open space");
     const CBSPVolume space = buildOpenSpace(polygons);
     std::vector<CVector3> vertices(polygons.getVertices(), polygons.getVertices() + polygons.getVertexCount());
+    const CBounds3D bounds = boundsFromPoints(vertices);
+    isOpenBeyond_ = treeSearchSphere(space.tree, {bounds.max + (bounds.max - bounds.min), 0.001f});
     for (CVector3& vertex : vertices) vertex = transformPoint(vertex, placement);
     divide(boundsFromPoints(vertices), cellSize);
 

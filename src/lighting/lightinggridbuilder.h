@@ -19,6 +19,9 @@ public:
     // gives no grid.
     CLightingGridBuilder(IPolygonSource& polygons, CTarvix& tarvix, float cellSize, const CMatrix& placement);
 
+    // Whether the polygons face inwards: then all that is beyond them counts as open.
+    bool isOpenBeyond() const { return isOpenBeyond_; }
+
     // `light` is its place among the lights of the bake. `progress` may be null.
     void addDirLight(uint16_t light, const CVector3& direction, IProgressCallback* progress);
 
@@ -50,6 +53,7 @@ private:
     CTarvix& tarvix_;
     CLightingGridBuildData data_;
     std::vector<Space> spaces_;  // of each cell
+    bool isOpenBeyond_;
     RandomGenerator random_;
 };
 

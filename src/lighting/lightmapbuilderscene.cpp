@@ -225,6 +225,8 @@ bool CLightmapBuilderScene::createGridData(IPolygonSource* polygons, const CMatr
     grid_.reset();
     return orReport(sink, [&] {
         grid_ = std::make_unique<CLightingGridBuilder>(*polygons, *tarvix_, gridCellSize_, placement);
+        if (grid_->isOpenBeyond())
+            core_.log("Lighting grid: the polygons around the open space face inwards", LogLevel::error);
         return true;
     });
 }

@@ -301,6 +301,16 @@ TEST_F(BakeWithoutSky, LeavesMeshesAloneThatItCannotUse) {
     EXPECT_EQ(bake.light(floor, 4).front().allColor[0], (ColorRGB{1, 1, 1})) << "it has moved up";
 }
 
+TEST_F(BakeWithoutSky, LogsThatTheWallsOfOpenSpaceFaceInwards) {
+    OpenRoom room;
+    for (const bool inwards : {false, true}) {
+        if (inwards)
+            for (auto& face : room.faces) std::ranges::reverse(face);
+        EXPECT_TRUE(bake.scene->createGridData(&room, {}, &bake.errors));
+        EXPECT_EQ(rooms.logger.contains("face inwards"), inwards);
+    }
+}
+
 TEST_F(BakeWithoutSky, NamesTheChannelsOfItsLights) {
     for (const uint32_t channel : {3, 1, 3}) bake.scene->addPointLight("lamp", {}, {1, 1, 1}, 1, 1, 0, channel);
     ASSERT_EQ(bake.scene->getLightGroupCount(), 2u);
