@@ -161,14 +161,16 @@ struct ILightmapBuilderScene : IGeneric {
                                            uint32_t userValue, uint32_t group) = 0;
     virtual void removeLight(ILightmapLight* light) = 0;
 
-    // Light that bounces: the photons of a group's lights, which the following passes gather. A sun spends its photons
-    // on the whole level and needs millions, a lamp a hundred thousand; `getPhotonCount` tells how many stayed.
+    // Light that bounces: the photons of a group's lights, which the following passes gather. They replace those before
+    // them, so each group takes its turn: photons, faces, grid. A sun spends its photons on the whole level and needs
+    // millions, a lamp a hundred thousand; `getPhotonCount` tells how many stayed.
     virtual void releaseGlobalIllumination() = 0;
     virtual void calculateGlobalLighting(uint32_t group, const GIParams& params, bool storeDirectPhotons,
                                          IProgressCallbackMsg* progress) = 0;
 
     // The lighting grid, in this order. The polygons enclose the open space and face out of it. Any change of objects
-    // or lights drops what was computed.
+    // or lights drops what was computed. The light that bounces is that of the photons: `group` says where it is kept,
+    // as for `storeBakedLighting`.
     virtual bool createGridData(IPolygonSource* polygons, const CMatrix& placement, IErrorSink* sink) = 0;
     virtual void computeGridSky(IProgressCallback* progress) = 0;
     virtual void computeGridGlobalIllumination(uint32_t group, uint32_t rayCount, IProgressCallback* progress) = 0;
