@@ -9,101 +9,94 @@ namespace {
 
 constexpr float gridPerUnit = 200;
 
-// Whether a face is flat but for what its corners lose when they are put on the grid.
-bool isNearlyFlat(std::span<const CVector3> vertices, std::span<const uint32_t> face) {
-    const CVector3 origin = vertices[face[0]];
+// Of a face, and twice as long as its area; concave ones have one too.
+CVector3 normalOf(std::span<const CVector3> vertices, std::span<const uint32_t> face) {
+    const CVector3& origin = vertices[face[0]];
     CVector3 normal;
     for (size_t i = 2; i < face.size(); ++i)
         normal += cross(vertices[face[i - 1]] - origin, vertices[face[i]] - origin);
-    normal = normal / length(normal);
-    float lowest = 0, highest = 0;
-    for (const uint32_t vertex : face) {
-        const float height = dot(vertices[vertex] - origin, normal);
-        lowest = std::min(lowest, height);
-        highest = std::max(highest, height);
-    }
-    return (highest - lowest) * gridPerUnit < 0.5f;
+    return normal;
 }
 
-// The corners of a face as one sees them along the axis that it faces most.
-class CFaceOutline {
-public:
-    CFaceOutline(const ExactSpace& space, std::span<const uint32_t> corners) {
-        const auto at = [&](size_t i) {
-            const ExactSpace::Point &point = space.point(corners[i % corners.size()]), &first = space.point(corners[0]);
-            return std::array{point.x - first.x, point.y - first.y, point.z - first.z};
-        };
-        std::array<double, 3> normal = {};
-        for (size_t i = 0; i < corners.size(); ++i)
-            for (size_t axis = 0; axis < 3; ++axis) {
-                const size_t u = (axis + 1) % 3, v = (axis + 2) % 3;
-                normal[axis] += at(i)[u] * at(i + 1)[v] - at(i + 1)[u] * at(i)[v];
-            }
-        const size_t axis =
-            std::ranges::max_element(normal, {}, [](double part) { return std::abs(part); }) - normal.begin();
-        for (size_t i = 0; i < corners.size(); ++i) {
-            const double u = at(i)[(axis + 1) % 3], v = at(i)[(axis + 2) % 3];
-            corners_.push_back(normal[axis] > 0 ? Corner{corners[i], u, v} : Corner{corners[i], v, u});
-        }
-    }
+// But for what its corners lose when they are put on the grid.
+bool isFlat(std::span<const CVector3> vertices, std::span<const uint32_t> face) {
+    const CVector3 normal = normalizeVector3(normalOf(vertices, face));
+    const auto height = [&](uint32_t vertex) { return dot(vertices[vertex] - vertices[face[0]], normal); };
+    const auto [lowest, highest] = std::ranges::minmax_element(face, {}, height);
+    return (height(*highest) - height(*lowest)) * gridPerUnit < 0.5f;
+}
 
-    bool isConvex() const {
-        for (size_t i = 0; i < corners_.size(); ++i)
-            if (turn(before(i), corners_[i], behind(i)) < 0) return false;
-        return true;
-    }
-
-    // Cuts off one corner after the other, each with nothing of the face in its way. The widest goes first: rounding
-    // turns a narrow triangle far out of its face.
-    std::vector<std::vector<uint32_t>> cutIntoTriangles() && {
-        std::vector<std::vector<uint32_t>> triangles;
-        while (corners_.size() > 2) {
-            size_t ear = 0;  // any, of what crosses itself or has no area
-            double widest = 0;
-            for (size_t i = 0; i < corners_.size(); ++i) {
-                const double width = widthAt(i);
-                if (width <= widest || !isClear(i)) continue;
-                ear = i;
-                widest = width;
-            }
-            triangles.push_back({before(ear).point, corners_[ear].point, behind(ear).point});
-            corners_.erase(corners_.begin() + static_cast<ptrdiff_t>(ear));
-        }
-        return triangles;
-    }
-
-private:
-    struct Corner {
-        uint32_t point;
-        double u, v;
-    };
-
-    const Corner& before(size_t i) const { return corners_[(i + corners_.size() - 1) % corners_.size()]; }
-    const Corner& behind(size_t i) const { return corners_[(i + 1) % corners_.size()]; }
-
-    // Positive where the way from `a` by `b` to `c` turns as the face does.
-    static double turn(const Corner& a, const Corner& b, const Corner& c) {
-        return (b.u - a.u) * (c.v - a.v) - (b.v - a.v) * (c.u - a.u);
-    }
-
-    // Of the triangle that a corner makes with its neighbours. Negative where the face is concave.
-    double widthAt(size_t i) const {
-        const Corner &a = before(i), &b = corners_[i], &c = behind(i);
-        const double longest = std::max(
-            {std::hypot(b.u - a.u, b.v - a.v), std::hypot(c.u - b.u, c.v - b.v), std::hypot(a.u - c.u, a.v - c.v)});
-        return longest > 0 ? turn(a, b, c) / longest : 0;
-    }
-
-    bool isClear(size_t i) const {
-        const Corner &a = before(i), &b = corners_[i], &c = behind(i);
-        return std::ranges::none_of(corners_, [&](const Corner& other) {
-            if (other.point == a.point || other.point == b.point || other.point == c.point) return false;
-            return turn(a, b, other) >= 0 && turn(b, c, other) >= 0 && turn(c, a, other) >= 0;
-        });
-    }
-
-    std::vector<Corner> corners_;
+// A corner of a face, as one sees that along the axis that it faces most.
+struct Corner {
+    uint32_t point;
+    double x, y;
 };
+
+std::vector<Corner> lookAtFace(const ExactSpace& space, std::span<const uint32_t> points, const CVector3& normal) {
+    const CVector3 size = absolute(normal);
+    const size_t axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
+    std::vector<Corner> corners;
+    for (const uint32_t point : points) {
+        const ExactSpace::Point& place = space.point(point);
+        const std::array coordinates = {place.x, place.y, place.z};
+        const double x = coordinates[(axis + 1) % 3], y = coordinates[(axis + 2) % 3];
+        corners.push_back(normal[axis] > 0 ? Corner{point, x, y} : Corner{point, y, x});
+    }
+    return corners;
+}
+
+// Of a triangle; negative where its corners run against those of the face.
+double doubleArea(const Corner& a, const Corner& b, const Corner& c) {
+    return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
+}
+
+// What a corner of a face makes with its neighbours.
+std::array<Corner, 3> triangleAt(std::span<const Corner> corners, size_t i) {
+    return {corners[(i + corners.size() - 1) % corners.size()], corners[i], corners[(i + 1) % corners.size()]};
+}
+
+bool isConvex(std::span<const Corner> corners) {
+    for (size_t i = 0; i < corners.size(); ++i) {
+        const auto [a, b, c] = triangleAt(corners, i);
+        if (doubleArea(a, b, c) < 0) return false;
+    }
+    return true;
+}
+
+// Cuts off one corner after the other, with nothing of the face in its way. The widest triangle goes first: rounding
+// turns a narrow one far out of its face.
+std::vector<std::vector<uint32_t>> cutIntoTriangles(std::vector<Corner> corners) {
+    const auto widthAt = [&](size_t i) {
+        const auto [a, b, c] = triangleAt(corners, i);
+        const double longest = std::max(
+            {std::hypot(b.x - a.x, b.y - a.y), std::hypot(c.x - b.x, c.y - b.y), std::hypot(a.x - c.x, a.y - c.y)});
+        return longest > 0 ? doubleArea(a, b, c) / longest : 0;
+    };
+    const auto isFree = [&](size_t i) {
+        const auto triangle = triangleAt(corners, i);
+        const auto& [a, b, c] = triangle;
+        return std::ranges::none_of(corners, [&](const Corner& other) {
+            const auto isThere = [&](const Corner& corner) { return corner.x == other.x && corner.y == other.y; };
+            return std::ranges::none_of(triangle, isThere) && doubleArea(a, b, other) >= 0 &&
+                   doubleArea(b, c, other) >= 0 && doubleArea(c, a, other) >= 0;
+        });
+    };
+    std::vector<std::vector<uint32_t>> triangles;
+    while (corners.size() > 2) {
+        size_t chosen = 0;  // of a face that crosses itself
+        double widest = 0;
+        for (size_t i = 0; i < corners.size(); ++i) {
+            const double width = widthAt(i);
+            if (width <= widest || !isFree(i)) continue;
+            chosen = i;
+            widest = width;
+        }
+        const auto [a, b, c] = triangleAt(corners, chosen);
+        triangles.push_back({a.point, b.point, c.point});
+        corners.erase(corners.begin() + static_cast<ptrdiff_t>(chosen));
+    }
+    return triangles;
+}
 
 // Cuts space by the planes of the faces until no face is left: what lies behind the last plane is inside.
 class CBSPTreeBuilder {
@@ -112,6 +105,7 @@ public:
         addFaces(vertices, faces);
         // A stack, as a convex volume has as many parts behind each other as it has faces.
         std::vector<Part> open = {wholeSpace()};
+        const size_t mostPieces = 1000 + 30 * polygons_.size();  // closed volumes need less than ten for a face
         while (!open.empty()) {
             const Part part = std::move(open.back());
             open.pop_back();
@@ -119,6 +113,7 @@ public:
                 place(part, part.side == 0 ? outside : inside);
                 continue;
             }
+            if (polygons_.size() > mostPieces) throw std::runtime_error("the faces cross each other too often");
             auto [front, behind] = cut(part);
             open.push_back(std::move(behind));
             open.push_back(std::move(front));
@@ -217,15 +212,16 @@ void CBSPTreeBuilder::addFaces(std::span<const CVector3> vertices, std::span<con
         }
         const std::optional<uint32_t> plane = space_.addPlane(corners);
         if (!plane) continue;
-        const bool isFlat =
+        // Most faces stay as they are. What is concave, or no longer flat on the grid, is cut into triangles.
+        const bool isOnPlane =
             std::ranges::all_of(corners, [&](uint32_t corner) { return space_.side(*plane, corner) == 0; });
-        if (!isFlat && !isNearlyFlat(vertices, faces[i])) fail(" is not planar");
-        CFaceOutline outline(space_, corners);
-        if (isFlat && outline.isConvex()) {
+        if (!isOnPlane && !isFlat(vertices, faces[i])) fail(" is not planar");
+        std::vector<Corner> outline = lookAtFace(space_, corners, normalOf(vertices, faces[i]));
+        if (isOnPlane && isConvex(outline)) {
             addPolygon(*plane, std::move(corners));
             continue;
         }
-        for (std::vector<uint32_t>& triangle : std::move(outline).cutIntoTriangles())
+        for (std::vector<uint32_t>& triangle : cutIntoTriangles(std::move(outline)))
             if (const auto own = space_.addPlane(triangle)) addPolygon(*own, std::move(triangle));
     }
 }

@@ -129,24 +129,80 @@ TEST(BspTree, TellsInsideFromOutside) {
     }
 }
 
-TEST(BspTree, CutsFacesThatAreConcaveOrBentByRounding) {
+TEST(BspTree, TakesConcaveFaces) {
     Mesh whole = angle;
     whole.faces.resize(6);
-    whole.faces.insert(whole.faces.end(), {{0, 6, 5, 4, 3, 2, 1}, {7, 8, 9, 10, 11, 12, 13}});
-    Mesh turned = box({-1, -1, -1}, {1, 1, 1});
-    const CMatrix turn = matrixFromQuatTranslation(normalizeQuat({0.3f, 0.5f, 0.1f, 0.8f}), {});
-    for (CVector3& vertex : turned.vertices) vertex = transformPoint(vertex, turn);
-    const CBSPTree tree = whole.tree(), turnedTree = turned.tree();
+    // The first three corners of a cap turn the other way round.
+    whole.faces.insert(whole.faces.end(), {{4, 3, 2, 1, 0, 6, 5}, {9, 10, 11, 12, 13, 7, 8}});
+    const CBSPTree tree = whole.tree(), expected = angle.tree();
     std::mt19937 random(1);
-    const auto coordinate = [&random] { return static_cast<float>(random() % 3990) / 1000 - 0.995f; };
+    const auto coordinate = [&random] { return static_cast<float>(random() % 5990) / 2000 - 0.4975f; };
     for (int i = 0; i < 1000; ++i) {
         const CVector3 point = {coordinate(), coordinate(), coordinate() / 2};
-        EXPECT_EQ(isInside(tree, point), isInside(angle.tree(), point)) << point.x << " " << point.y << " " << point.z;
-        const CVector3 place = absolute(point);
-        const float farthest = std::max({place.x, place.y, place.z});
-        if (std::abs(farthest - 1) < 0.01f) continue;
-        EXPECT_EQ(isInside(turnedTree, transformPoint(point, turn)), farthest < 1);
+        EXPECT_EQ(isInside(tree, point), isInside(expected, point)) << point.x << " " << point.y << " " << point.z;
     }
+}
+
+// Its floor and its ceiling are faces that a slit leads into.
+TEST(BspTree, HoldsAYardAroundATower) {
+    Mesh yard;
+    for (const float height : {0.0f, 1.0f})
+        for (const float edge : {2.0f, 1.0f})
+            for (const auto& [x, y] : {std::pair(-edge, -edge), {edge, -edge}, {edge, edge}, {-edge, edge}})
+                yard.vertices.push_back({x, y, height});
+    for (uint32_t i = 0; i < 4; ++i) {
+        const uint32_t next = (i + 1) % 4;
+        yard.faces.push_back({i, next, next + 8, i + 8});
+        yard.faces.push_back({next + 4, i + 4, i + 12, next + 12});
+    }
+    yard.faces.push_back({8, 9, 10, 11, 8, 12, 15, 14, 13, 12});
+    yard.faces.push_back({4, 5, 6, 7, 4, 0, 3, 2, 1, 0});
+    const CBSPTree tree = yard.tree();
+    for (float x = -2.45f; x < 2.5f; x += 0.1f)
+        for (float y = -2.45f; y < 2.5f; y += 0.1f) {
+            const float distance = std::max(std::abs(x), std::abs(y));
+            EXPECT_EQ(isInside(tree, {x, y, 0.5f}), distance > 1 && distance < 2) << x << " " << y;
+        }
+}
+
+// Its corners leave the planes of their faces when they are rounded.
+TEST(BspTree, HoldsAHouseThatStandsAtAnyAngle) {
+    constexpr float width = 3, depth = 4, eaves = 2.5f, ridge = 4;  // from the middle of its floor
+    Mesh house = box({-width, 0, -depth}, {width, eaves, depth});
+    house.vertices.insert(house.vertices.end(), {{0, ridge, -depth}, {0, ridge, depth}});
+    house.faces[3] = {2, 6, 9, 8};
+    house.faces[4] = {0, 2, 8, 3, 1};
+    house.faces[5] = {4, 5, 7, 9, 6};
+    house.faces.push_back({3, 8, 9, 7});
+    std::mt19937 random(1);
+    const auto coordinate = [&random] { return static_cast<float>(random() % 10000) / 1000 - 5; };
+    for (int degrees = 0; degrees < 360; degrees += 10) {
+        const float radians = static_cast<float>(degrees) * std::numbers::pi_v<float> / 180;
+        const CMatrix turn = {
+            {{std::cos(radians), 0, std::sin(radians)}, {0, 1, 0}, {-std::sin(radians), 0, std::cos(radians)}, {}}};
+        Mesh turned = house;
+        for (CVector3& vertex : turned.vertices) vertex = transformPoint(vertex, turn);
+        const CBSPTree tree = turned.tree();
+        for (int i = 0; i < 200; ++i) {
+            const CVector3 point = {coordinate(), coordinate(), coordinate()};
+            const float x = std::abs(point.x), roof = ridge - (ridge - eaves) * x / width;
+            const float depthInside = std::min({width - x, point.y, roof - point.y, depth - std::abs(point.z)});
+            if (std::abs(depthInside) < 0.02f) continue;
+            EXPECT_EQ(isInside(tree, transformPoint(point, turn)), depthInside > 0) << degrees;
+        }
+    }
+}
+
+TEST(BspTree, RefusesFacesThatCrossEachOtherAllOver) {
+    Mesh thicket;
+    std::mt19937 random(1);
+    const auto coordinate = [&random] { return static_cast<float>(random() % 10000) / 100; };
+    for (uint32_t i = 0; i < 800; ++i) {
+        for (int corner = 0; corner < 3; ++corner)
+            thicket.vertices.push_back({coordinate(), coordinate(), coordinate()});
+        thicket.faces.push_back({3 * i, 3 * i + 1, 3 * i + 2});
+    }
+    EXPECT_THROW(thicket.tree(), std::runtime_error);
 }
 
 TEST(BspTree, HoldsACurvedVolume) {
