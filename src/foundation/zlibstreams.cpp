@@ -62,10 +62,12 @@ struct CZlibReaderIOS::Inflater {
     size_t begin = 0, end = 0;                        // what of it is not yet read
 };
 
-CZlibReaderIOS::CZlibReaderIOS(CStreamReader& source) : inflater_(new Inflater{{source}}) {}
+CZlibReaderIOS::CZlibReaderIOS(CStreamReader& source, uint64_t most) : inflater_(new Inflater{{source}}), left_(most) {}
 CZlibReaderIOS::~CZlibReaderIOS() = default;
 
 void CZlibReaderIOS::readBlock(void* data, size_t size) {
+    if (size > left_) throw read_error();
+    left_ -= size;
     Inflater& ahead = *inflater_;
     auto* target = static_cast<char*>(data);
     while (size > 0) {
@@ -114,5 +116,5 @@ std::string compressToBuffer(const void* data, size_t size) {
 void decompressBuffer(std::string_view packed, void* data, size_t size) {
     CMemoryReadStream stream(packed);
     CStreamReader reader(stream);
-    CZlibReaderIOS(reader).readBlock(data, size);
+    CZlibReaderIOS(reader, size).readBlock(data, size);
 }

@@ -14,7 +14,11 @@
 
 class CZlibReaderIOS final : public BinaryReader {
 public:
-    explicit CZlibReaderIOS(CStreamReader& source);
+    // More than a game keeps in one stream. A megabyte can unpack to that: who knows of a lower limit gives it.
+    static constexpr uint64_t mostBytes = 1 << 30;
+
+    // Raises read_error where more than `most` bytes are asked for.
+    explicit CZlibReaderIOS(CStreamReader& source, uint64_t most = mostBytes);
     ~CZlibReaderIOS() override;
 
     void readBlock(void* buffer, size_t size) override;
@@ -22,6 +26,7 @@ public:
 private:
     struct Inflater;
     std::unique_ptr<Inflater> inflater_;
+    uint64_t left_;
 };
 
 class CZlibWriterIOS final : public BinaryWriter {

@@ -261,6 +261,18 @@ TEST(ZlibStreams, AWrongChecksumIsNoticed) {
     }
 }
 
+TEST(ZlibStreams, GiveNoMoreThanTheirReaderAllows) {
+    const std::vector<uint32_t> zeros(1000);
+    const std::string packed = compressToBuffer(zeros.data(), zeros.size() * sizeof(uint32_t));
+    CMemoryReadStream stream(packed);
+    CStreamReader source(stream);
+    CZlibReaderIOS reader(source, 101 * sizeof(uint32_t));
+    EXPECT_EQ(reader.readArray<uint32_t>(100).size(), 100u);
+    EXPECT_THROW(reader.readArray<uint32_t>(2), read_error);
+    EXPECT_EQ(reader.readValue<uint32_t>(), 0u) << "what is refused takes nothing away";
+    EXPECT_THROW(reader.readValue<uint8_t>(), read_error);
+}
+
 TEST(Streams, FilesAreReadAndWritten) {
     const WText path = (scratchFolder() / "caf\u00e9.bin").u16string();
     CWriteStream out(openFile(path, "wb"));
