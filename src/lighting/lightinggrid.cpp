@@ -106,13 +106,17 @@ CLightingGrid::CLightingGrid(IReadStream& stream) {
     origin_ = reader.readValue<CVector3>();
     cellSize_ = reader.readValue<CVector3>();
     cellCounts_ = reader.readValue<std::array<uint32_t, 3>>();
+    uint64_t cellCount = 1;
     for (uint32_t axis = 0; axis < 3; ++axis) {
         if (!std::isfinite(origin_[axis]) || !std::isfinite(cellSize_[axis])) throw read_error();
-        if (cellSize_[axis] <= 0 || cellCounts_[axis] == 0) throw read_error();
+        if (cellSize_[axis] <= 0 || cellCounts_[axis] == 0 || cellCounts_[axis] > mostCellsOnAxis) throw read_error();
+        cellCount *= cellCounts_[axis];
     }
+    if (cellCount > mostCells) throw read_error();
 
+    constexpr uint64_t mostBytes = 1 << 28;
     reader.openChunk();
-    CZlibReaderIOS packed(reader);
+    CZlibReaderIOS packed(reader, mostBytes);
     lightListCount_ = packed.readValue<uint32_t>();
     lightLists_ = packed.readArray<uint8_t>(packed.readValue<uint32_t>());
     const auto nodeCount = packed.readValue<uint32_t>();

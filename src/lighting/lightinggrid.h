@@ -41,6 +41,9 @@ public:
         float share;
     };
 
+    // None is finer: nodes split at 16 bits.
+    static constexpr uint32_t mostCellsOnAxis = 0xFFFF, mostCells = 0x7FFFFFFF;
+
     explicit CLightingGrid(IReadStream& stream);  // throws read_error
     CLightingGrid(const CLightingGridBuildData& data, std::span<const uint32_t> lightIdentifiers);
 

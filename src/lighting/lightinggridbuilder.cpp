@@ -7,6 +7,7 @@
 #include "geomath/bsptreetests.h"
 #include "geomath/sampling.h"
 #include "lighting/countedprogress.h"
+#include "lighting/lightinggrid.h"
 #include "lighting/lightmaplight.h"
 #include "lighting/photonmap.h"
 
@@ -91,12 +92,12 @@ void CLightingGridBuilder::divide(const CBounds3D& bounds, float cellSize) {
     for (size_t axis = 0; axis < 3; ++axis) {
         const float size = bounds.max[axis] - bounds.min[axis], count = std::max(std::ceil(size / cellSize), 2.0f);
         if (!(size > 0)) throw gen_exception("the level is flat");
-        if (!(count <= 65535)) throw gen_exception("the lighting grid has too many cells");
+        if (!(count <= CLightingGrid::mostCellsOnAxis)) throw gen_exception("the lighting grid has too many cells");
         data_.cellCounts[axis] = static_cast<uint32_t>(count);
         data_.cellSize[axis] = size / count;
         total *= data_.cellCounts[axis];
     }
-    if (total > 0x7fffffff) throw gen_exception("the lighting grid has too many cells");
+    if (total > CLightingGrid::mostCells) throw gen_exception("the lighting grid has too many cells");
     spaces_.resize(total);
 }
 

@@ -53,6 +53,11 @@ TEST(LightingGrid, RefusesWhatNoQueryCouldWalk) {
         {"a child that is not there", [](GridFile& f) { f.nodes[1].second = 5; }},
         {"a fourth axis", [](GridFile& f) { f.nodes[0].axis = 3; }},
         {"no cells", [](GridFile& f) { f.cellCounts[1] = 0; }},
+        {"more cells than nodes can split", [](GridFile& f) { f.cellCounts[1] = 0x10000; }},
+        {"more cells than can be counted",
+         [](GridFile& f) {
+             f.cellCounts = {0x8000, 0x8000, 2};
+         }},
         {"flat cells", [](GridFile& f) { f.cellSize.z = 0; }},
         {"a list behind the pool", [](GridFile& f) { f.leaves[2].lightList = 15; }},
         {"a list that leaves the pool", [](GridFile& f) { f.lightLists[14] = 1; }},
