@@ -21,6 +21,12 @@ bool contains(const CellRange& range, const CellRange& part) {
     return true;
 }
 
+uint64_t countCells(const CellRange& range) {
+    uint64_t count = 1;
+    for (size_t axis = 0; axis < 3; ++axis) count *= range.last[axis] - range.first[axis] + 1;
+    return count;
+}
+
 // Also for what is no number.
 float clampTo(float value, float last) {
     return std::fmax(std::fmin(value, last), 0.0f);
@@ -57,17 +63,26 @@ CellRange CLightCells::findRange(const CBounds3D& box) const {
 }
 
 void CLightCells::cover(const CBounds3D& box) {
+    constexpr uint64_t mostCells = 1'000'000;
     if (!lights_.grid()) return clear();
     const CellRange range = findRange(box);
-    if (!cells_.empty() && contains(range_, range)) return;
+    const bool isTooFine = countCells(range) > mostCells;
+    if ((isTooFine ? average_.has_value() : !cells_.empty()) && contains(range_, range)) return;
+    clear();
     range_ = range;
-    fill();
+    if (isTooFine)
+        average_ = averageOver(box);
+    else
+        fill();
+}
+
+void CLightCells::clear() {
+    cells_.clear();
+    average_.reset();
 }
 
 void CLightCells::fill() {
-    size_t count = 1;
-    for (size_t axis = 0; axis < 3; ++axis) count *= range_.last[axis] - range_.first[axis] + 1;
-    cells_.assign(count, {});
+    cells_.assign(countCells(range_), {});
 
     const CLightingGrid& grid = *lights_.grid();
     grid.forEachLeaf(range_, [&](uint32_t leaf, const CellRange& part) {
@@ -80,6 +95,15 @@ void CLightCells::fill() {
             forEachCell(part, [&](Cell& cell) { cell.color += color; });
         });
     }
+}
+
+ColorRGB CLightCells::averageOver(const CBounds3D& box) const {
+    const CObb3D place = obbFromAabb(aabbFromBounds(box));
+    ColorRGB color;
+    std::vector<CDynamicLightReceiver::Light> lights;
+    lights_.addGridLight(place, color, lights);
+    for (const auto& [light, weight] : lights) color += light->illuminate(place.center) * weight;
+    return color;
 }
 
 template <typename Visit>
@@ -116,6 +140,7 @@ const ColorRGB& CLightCells::completeColor(const Position& position) {
 }
 
 ColorRGB CLightCells::colorAt(const CVector3& point) {
+    if (average_) return *average_;
     if (cells_.empty()) return {};
     const CVector3 place = toCells(point);
     Position first;

@@ -193,29 +193,30 @@ void CSceneLightRegistry::lightMoved() {
         receiver->moved_ = false;
         receiver->ambient_ = {};
         receiver->lights_.clear();
-        if (grid_) addGridLight(*receiver);
+        if (grid_) addGridLight(receiver->worldBox_, receiver->ambient_, receiver->lights_);
         receiver->lights_.insert(receiver->lights_.end(), uniformLights_.begin(), uniformLights_.end());
     }
 }
 
-void CSceneLightRegistry::addGridLight(CDynamicLightReceiver& receiver) {
+void CSceneLightRegistry::addGridLight(const CObb3D& box, ColorRGB& ambient,
+                                       std::vector<CDynamicLightReceiver::Light>& lights) {
     constexpr float leastShare = 0.0001f;
-    queryLightingGridObb(*grid_, receiver.worldBox_, gridQuery_);
-    if (gridQuery_.volume != 0) receiver.ambient_ = gridQuery_.color / gridQuery_.volume;
+    queryLightingGridObb(*grid_, box, gridQuery_);
+    if (gridQuery_.volume != 0) ambient += gridQuery_.color / gridQuery_.volume;
 
     for (size_t i = 0; i < gridLights_.size(); ++i) {
         CLightImpl* const light = gridLights_[i];
         const auto [reached, lit] = gridQuery_.lights[i];
         if (!light || !isActive(light->channel()) || reached == 0 || lit / reached <= leastShare) continue;
-        receiver.lights_.push_back({light, channelColors_[light->channel()] * (lit / reached)});
+        lights.push_back({light, channelColors_[light->channel()] * (lit / reached)});
     }
 
     // Light that has bounced
     for (uint32_t group = 0; group < grid_->groups().size(); ++group) {
         const uint32_t channel = grid_->groups()[group].channel;
         if (!isActive(channel)) continue;
-        const LightingGridGroupQuery bounced = queryLightingGridGroupObb(*grid_, group, receiver.worldBox_);
-        if (bounced.volume != 0) receiver.ambient_ += bounced.color / bounced.volume * channelColors_[channel];
+        const LightingGridGroupQuery bounced = queryLightingGridGroupObb(*grid_, group, box);
+        if (bounced.volume != 0) ambient += bounced.color / bounced.volume * channelColors_[channel];
     }
 }
 

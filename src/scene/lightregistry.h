@@ -123,6 +123,8 @@ public:
     void setGrid(CLightingGrid* grid);  // owned from now on
     // The scene's light for each of the grid's, null for one that is not there.
     std::span<CLightImpl* const> gridLights() const { return gridLights_; }
+    // What the grid knows of the light in a box of the world: what has bounced, and the lights that reach into it.
+    void addGridLight(const CObb3D& box, ColorRGB& ambient, std::vector<CDynamicLightReceiver::Light>& lights);
 
     void addCustomReceiver(ICustomLightReceiver& receiver);
     void removeCustomReceiver(ICustomLightReceiver& receiver);
@@ -159,7 +161,6 @@ private:
     void findDynamicLights();
     void updateDynamicLights(CLightReceiverRecord& receiver);
     void lightMoved();
-    void addGridLight(CDynamicLightReceiver& receiver);
     void tellReceivers();
 
     void tell(CLightReceiverRecord& receiver);

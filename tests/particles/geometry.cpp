@@ -209,6 +209,32 @@ TEST_F(ParticleGeometry, TakesTheLightOfItsPlace) {
     expectLight(emitter, {0, 0, 0.125f});
 }
 
+// A hundred cells along each axis of a small cloud: nobody sees them, and they would take their time.
+TEST_F(ParticleGeometry, TakesTheLightOfItsBoxWhereCellsAreTiny) {
+    constexpr uint16_t parts = 50;
+    GridFile file;
+    file.cellSize = file.cellSize / parts;
+    for (uint32_t& count : file.cellCounts) count *= parts;
+    for (auto* const nodes : {&file.nodes, &file.groupNodes})
+        for (CLightingGrid::Node& node : *nodes) node.split *= parts;
+    setGrid(file);
+    add(kit.scenes.createLightDirectional({0, -1, 0}, {0, 1, 0}, 70));
+
+    const TestEmitter& emitter = addEmitter(Still());
+    TestEmitter& other = addEmitter(Still());
+    CGeometryParticles& geometry = show();
+    geometry.setWorldMatrix(at({10, 0, -4}));
+    geometry.getEmitter(1)->setMatrix(at({8, 2, 8}));
+    geometry.advance(0);
+    SceneKit::aim(*kit.createView().getCamera(), {14, 1, -20}, {0, 0, 1});
+    // A quarter of the grid is red, three eighths are green, as many blue; the sun reaches all of the first part.
+    expectLight(emitter, {0.25f, 0.1875f + 1, 1.5f});
+    expectLight(other, {0.25f, 0.1875f + 1, 1.5f});
+
+    geometry.getEmitter(1)->setMatrix({});
+    expectLight(emitter, {1, 1, 0});
+}
+
 TEST_F(ParticleGeometry, StandsInTheSceneWhileItHasParticles) {
     TestEmitter& emitter = addEmitter(Still(), false);
     emitter.startup = 4'294'968;  // its microseconds need more than 32 bits
