@@ -17,6 +17,9 @@ namespace {
 
 constexpr uint32_t levelCount = 4;
 
+// Of all pages that are read for one geometry. Black ones take a thousand times the memory of their file.
+constexpr uint64_t mostTexels = 1 << 28;
+
 struct PageForm {
     bool isA8R8G8B8;  // else DXT1
     uint32_t width, height;
@@ -74,7 +77,7 @@ struct CLightmapsSet::LightmapPage {
     }
 
     // The size must be one that the data can hold, or a few damaged bytes ask for gigabytes of texture.
-    explicit LightmapPage(CChunkReader& reader) {
+    LightmapPage(CChunkReader& reader, uint64_t& texelsLeft) {
         constexpr uint32_t largestEdge = 1 << 15, bestCompression = 1032;  // zlib's
         form.isA8R8G8B8 = reader.readBool();
         form.width = reader.readValue<uint32_t>();
@@ -82,6 +85,9 @@ struct CLightmapsSet::LightmapPage {
         for (const uint32_t edge : {form.width, form.height}) {
             if (edge == 0 || edge > largestEdge) throw read_error();
         }
+        const uint64_t texels = uint64_t{form.width} * form.height;
+        if (texels > texelsLeft) throw read_error();
+        texelsLeft -= texels;
         for (uint32_t i = 0; i < levelCount; ++i) {
             const auto size = reader.readValue<uint32_t>();
             reader.openChunk();
@@ -140,11 +146,12 @@ private:
 CLightmapsSet::CLightmapsSet(Textures& textures) : textures_(&textures) {}
 
 CLightmapsSet::CLightmapsSet(Textures& textures, CChunkReader& reader) : textures_(&textures) {
+    uint64_t texelsLeft = mostTexels;
     for (uint32_t left = openSet(reader); left > 0; --left) {
         std::shared_ptr<const LightmapPage>& page = pages_.emplace_back();
         if (!reader.readBool()) continue;
         reader.openChunk();
-        page = std::make_shared<LightmapPage>(reader);
+        page = std::make_shared<LightmapPage>(reader, texelsLeft);
         reader.closeChunk();
     }
     reader.closeChunk();
@@ -153,12 +160,14 @@ CLightmapsSet::CLightmapsSet(Textures& textures, CChunkReader& reader) : texture
 CLightmapsSet::PageTextures CLightmapsSet::readPageTextures(Textures& textures, CChunkReader& reader,
                                                             const std::vector<bool>& wanted) {
     PageTextures result;
+    uint64_t texelsLeft = mostTexels;
     const uint32_t slotCount = openSet(reader);
     for (uint32_t slot = 0; slot < slotCount; ++slot) {
         TexturePtr& texture = result.emplace_back();
         if (!reader.readBool()) continue;
         reader.openChunk();
-        if (slot < wanted.size() && wanted[slot]) texture = LightmapPage(reader).createTexture(textures.manager());
+        if (slot < wanted.size() && wanted[slot])
+            texture = LightmapPage(reader, texelsLeft).createTexture(textures.manager());
         reader.closeChunk();
     }
     reader.closeChunk();

@@ -123,6 +123,39 @@ TEST(LightmapsSet, SurvivesDamagedFiles) {
     EXPECT_THROW(load(rooms.textures, bytes), read_error);
 }
 
+// Their texels take a hundredth of a bit each in the file.
+TEST(LightmapsSet, RefusesMoreTexelsThanAnyGeometryHas) {
+    const auto storeBlackPages = [](uint32_t count) {
+        constexpr uint32_t width = 1 << 14, height = 1 << 13;
+        CMemoryWriteStream stream;
+        CChunkWriter writer(stream);
+        writer.beginChunk(0);
+        writer.writeValue<uint32_t>(count);
+        for (uint32_t slot = 0; slot < count * 2; ++slot) {
+            const bool hasPage = slot % 2 == 0;
+            writer.writeBool(hasPage);
+            if (!hasPage) continue;
+            writer.beginChunk(0);
+            writer.writeBool(false);
+            writer.writeValue<uint32_t>(width);
+            writer.writeValue<uint32_t>(height);
+            for (uint32_t level = 0; level < 4; ++level) {
+                const std::string packed((width >> level) * (height >> level) / 2 / 1000, 0);
+                writer.writeValue<uint32_t>(packed.size());
+                writer.beginChunk(0);
+                writer.writeBlock(packed.data(), packed.size());
+                writer.endChunk();
+            }
+            writer.endChunk();
+        }
+        writer.endChunk();
+        return stream.bytes;
+    };
+    TestRooms rooms;
+    EXPECT_EQ(load(rooms.textures, storeBlackPages(2)).getLightmapCount(), 2u);
+    EXPECT_THROW(load(rooms.textures, storeBlackPages(3)), read_error);
+}
+
 TEST(LightmapsSet, ExportsItsPages) {
     TestRooms rooms;
     CLightmapsSet set(rooms.textures);
