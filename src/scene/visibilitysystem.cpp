@@ -243,10 +243,13 @@ void CVisibilitySystem::updateLevels() {
 }
 
 void CVisibilitySystem::lookAround() {
+    roomsEntered_ = 0;
+    isLost_ = false;
     showWholeLevels();
     bool isEyeOutside = true;
     for (const CLevelInfo* level : scene_.levels_) isEyeOutside &= processLevel(*level);
     if (isEyeOutside) walkObjects();
+    if (isLost_) showAll();
 }
 
 void CVisibilitySystem::showWholeLevels() {
@@ -282,6 +285,13 @@ bool CVisibilitySystem::processLevel(const CLevelInfo& level) {
 // The walk. A place that is on the way already need not be entered again: through more openings, less is seen of it.
 
 void CVisibilitySystem::walkPortals(const CLevelInfo& level, uint32_t sector) {
+    // Rooms can be entered once for each way that leads there, and there can be more of those than anybody has time
+    // for.
+    constexpr uint32_t mostOnWay = 1'000, mostEntered = 10'000;
+    isLost_ |= roomsOnWay_ == mostOnWay || roomsEntered_ == mostEntered;
+    if (isLost_) return;
+    ++roomsOnWay_;
+    ++roomsEntered_;
     Level& seen = levels_[level.index()];
     seen.isVisible[sector] = true;
     if (!level.isAllVisible()) {
@@ -294,7 +304,7 @@ void CVisibilitySystem::walkPortals(const CLevelInfo& level, uint32_t sector) {
     engine::ISector& links = *sectors.getSector(sector);
     const uint32_t portalCount = sectors.getPortalCount();
     const size_t planeCount = planes_.size();
-    for (uint32_t i = 0; i < links.getLinkCount(); ++i) {
+    for (uint32_t i = 0; i < links.getLinkCount() && !isLost_; ++i) {
         const uint32_t index = links.getLinkIndex(i);
         if (index < portalCount) {
             walkThroughPortal(level, sector, static_cast<engine::IPortal&>(*sectors.getLink(index)));
@@ -307,6 +317,7 @@ void CVisibilitySystem::walkPortals(const CLevelInfo& level, uint32_t sector) {
         planes_.resize(planeCount);
     }
     seen.isOnWay[sector] = false;
+    --roomsOnWay_;
 }
 
 void CVisibilitySystem::walkThroughPortal(const CLevelInfo& level, uint32_t sector, engine::IPortal& portal) {

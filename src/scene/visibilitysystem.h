@@ -138,6 +138,8 @@ private:
     std::vector<Shadow> shadows_;
     std::vector<CPlane3D> shadowPlanes_;
     bool isOutsideOnWay_ = false;
+    uint32_t roomsOnWay_ = 0, roomsEntered_ = 0;
+    bool isLost_ = false;  // in a level where the walk would not end
 
     // Kept for their memory.
     std::vector<int8_t> sides_;

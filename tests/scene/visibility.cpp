@@ -10,6 +10,7 @@
 
 #include <numbers>
 #include <random>
+#include <sstream>
 
 using namespace renderer;
 
@@ -131,6 +132,39 @@ TEST(Visibility, ReachesThroughOpeningsAlone) {
             whole.look(viewOfWhole, eye, forward);
             EXPECT_EQ(whole.seenBy(viewOfWhole), seenWhole) << eye.x << ", " << eye.z;
         }
+    }
+}
+
+// Nobody walks a thousand rooms in a row, nor each way through a maze.
+TEST(Visibility, ShowsAllThatIsInViewWhereItGetsLost) {
+    const auto layOutRow = [](int roomCount, int doorCount) {
+        std::ostringstream plan;
+        plan << "<Rooms>";
+        for (int i = 0; i < roomCount; ++i)
+            plan << "<Room name='" << i << "' from='" << i << ", 0, 0' to='" << i + 1 << ", 3, 10'/>";
+        for (int i = 1; i < roomCount; ++i)
+            for (int door = 0; door < doorCount; ++door)
+                plan << "<Opening rooms='" << i - 1 << ", " << i << "' from='" << i << ", 0, 4' to='" << i
+                     << ", 2, 6'/>";
+        plan << "</Rooms>";
+        return plan.str();
+    };
+    const struct {
+        int rooms, doors;  // the doors between two rooms all lie in one place
+        bool isLost;
+    } cases[] = {{1'000, 1, false}, {1'001, 1, true}, {12, 2, false}, {14, 2, true}};
+    for (const auto& [roomCount, doorCount, isLost] : cases) {
+        TestRooms rooms;
+        const ReleasePtr<CScene> scene = rooms.createScene();
+        const Level level(*scene, layOutRow(roomCount, doorCount));
+        const Thing atTheDoor(*scene, cubeAt({5.5f, 1, 5})), behindTheWall(*scene, cubeAt({5.5f, 1, 8}));
+        const Thing behindTheEye(*scene, cubeAt({0.2f, 1, 5}));
+        Looker view(*scene);
+        view.look({0.5f, 1, 5}, east, 2'000);
+        EXPECT_TRUE(atTheDoor.visibility.isVisible(view));
+        EXPECT_EQ(behindTheWall.visibility.isVisible(view), isLost) << roomCount;
+        EXPECT_FALSE(behindTheEye.visibility.isVisible(view));
+        EXPECT_TRUE(view.system().isSectorVisible(level.info, roomCount - 1));
     }
 }
 
