@@ -93,6 +93,7 @@ CGeometryPrefabRigid::CGeometryPrefabRigid(Scenes& scenes, CPrefabManager& manag
     for (uint32_t i = 0; i < source_->materials.size(); ++i)
         materials_.add(std::make_unique<CMatInfo>(*this, i, reader));
     tree_ = CABTree::read(reader);
+    if (tree_.leaves.empty()) throw read_error();  // no mesh is empty, and whoever draws it as a whole counts on that
     lightmapStretch_ = reader.readValue<float>();
     hasLightmapCoords_ = reader.readBool();
     lightingBox_ = reader.readValue<CAabb3D>();

@@ -21,6 +21,23 @@ struct PrefabKit : TestRooms {
         host.write("prefab/empty", "");
         host.write("prefab/plant", "\2 and so on");
         host.write("prefab/broken", host.read("prefab/crate").substr(0, 200));
+        host.write("prefab/leafless", storeWithoutFaces());
+    }
+
+    static std::string storeWithoutFaces() {
+        CMemoryWriteStream stream;
+        CChunkWriter writer(stream);
+        writer.writeValue<PrefabKind>(PrefabKind::rigid);
+        writer.beginChunk(0);
+        writer.writeValue<uint64_t>(1);
+        CPrefabShadowsParam().write(writer);
+        CGeomImportDataRigid().write(writer);
+        CABTree().write(writer);
+        writer.writeValue<float>(1);
+        writer.writeBool(false);
+        writer.writeValue<CAabb3D>({});
+        writer.endChunk();
+        return stream.bytes;
     }
 
     CPrefabManager& manager() { return geometry.prefabs(); }
@@ -54,6 +71,7 @@ TEST(Prefab, SaysWhyItCannotBeLoaded) {
         {u"empty", "invalid prefab type"},
         {u"plant", "invalid prefab type"},
         {u"broken", "read error"},
+        {u"leafless", "read error"},
     };
     for (const auto& [name, error] : cases) {
         EXPECT_EQ(kit.manager().acquireRigidPrefab(name, &kit.sink), nullptr);
