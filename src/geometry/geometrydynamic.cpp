@@ -167,8 +167,4 @@ void CGeometryDynamic::discard() {
     for (CMaterialDynamic& material : materials_.all()) material.discardBuffers();
 }
 
-void CGeometryDynamic::restore() {
-    for (CMaterialDynamic& material : materials_.all()) material.createBuffers();
-}
-
 }  // namespace renderer

@@ -72,7 +72,7 @@ private:
 
     // IDiscardable
     void discard() override;
-    void restore() override;
+    void restore() override {}  // when the host writes again
 
     Scenes& scenes_;
     WText name_ = u"{dynamic}";

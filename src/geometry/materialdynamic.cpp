@@ -109,7 +109,7 @@ void CMaterialDynamic::setVertexCount(uint32_t count) {
     layout.vertexCount = count;
     if (layout == layout_ || !layout.isValid()) return;
     layout_ = layout;
-    if (isBound_) createBuffers();
+    discardBuffers();
 }
 
 void CMaterialDynamic::setNormals(bool hasNormals) {
@@ -154,7 +154,7 @@ void CMaterialDynamic::drawWith(uint64_t streamEffect) {
     const CEffectImpl& drawn = *effects().findEffect(streamEffect);
     kinds_ = drawn.getRenderKinds();
     declaration_ = declareStreams(drawn.getOutputStreams());
-    createBuffers();
+    discardBuffers();
     isBound_ = true;
     setStreamEffect(streamEffect);
 }
@@ -182,7 +182,16 @@ void CMaterialDynamic::discardBuffers() {
     normals_.reset();
     coordinates_.clear();
     indices_.reset();
+    areBuffersMade_ = false;
     contentsLost_ = true;
+}
+
+// All at once, and not before the host has something to write: a file names sizes, and needs no bytes for them. Making
+// them can lose the content, for want of video memory.
+bool CMaterialDynamic::isOpen() {
+    if (contentsLost_) return false;
+    if (!areBuffersMade_) createBuffers();
+    return !contentsLost_;
 }
 
 void CMaterialDynamic::createBuffers() {
@@ -190,7 +199,7 @@ void CMaterialDynamic::createBuffers() {
     const auto createVertices = [&](uint32_t itemSize) -> VertexBuffer {
         return layout_.vertexCount ? core.vertexBuffers().createDynamic(layout_.vertexCount * itemSize) : nullptr;
     };
-    discardBuffers();
+    areBuffersMade_ = true;
     positions_ = createVertices(sizeof(CVector3));
     if (layout_.hasNormals) normals_ = createVertices(sizeof(CVector3));
     std::vector<VertexBuffer> coordinates(layout_.coordinateSets.size());
@@ -224,7 +233,7 @@ uint16_t* CMaterialDynamic::lockIndices(uint32_t faceCount) {
     if (contentsLost_ || faceCount > layout_.faceCount) return nullptr;
     if ((activeFaceCount_ == 0) != (faceCount == 0)) geometry_.materialFacesChanged();
     activeFaceCount_ = faceCount;
-    if (faceCount == 0) return nullptr;
+    if (faceCount == 0 || !isOpen()) return nullptr;
     return systemCopy_ ? systemCopy_->indices.data() : lockWhole<uint16_t>(indices_);
 }
 
@@ -239,7 +248,7 @@ void CMaterialDynamic::unlockIndices() {
 }
 
 CVector3* CMaterialDynamic::lockPositions() {
-    if (contentsLost_) return nullptr;
+    if (!isOpen()) return nullptr;
     if (systemCopy_) return systemCopy_->positions.data();
     return kinds_.opaque ? lockWhole<CVector3>(positions_) : nullptr;
 }
@@ -254,7 +263,7 @@ void CMaterialDynamic::unlockPositions() {
 }
 
 CVector3* CMaterialDynamic::lockNormals() {
-    return contentsLost_ ? nullptr : lockWhole<CVector3>(normals_);
+    return isOpen() ? lockWhole<CVector3>(normals_) : nullptr;
 }
 
 void CMaterialDynamic::unlockNormals() {
@@ -262,7 +271,7 @@ void CMaterialDynamic::unlockNormals() {
 }
 
 CVector2* CMaterialDynamic::lockCoordinates(uint32_t set) {
-    return contentsLost_ || set >= coordinates_.size() ? nullptr : lockWhole<CVector2>(coordinates_[set]);
+    return isOpen() && set < coordinates_.size() ? lockWhole<CVector2>(coordinates_[set]) : nullptr;
 }
 
 void CMaterialDynamic::unlockCoordinates(uint32_t set) {

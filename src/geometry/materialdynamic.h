@@ -41,7 +41,6 @@ public:
     CMaterialInstance& instance() { return instance_; }
 
     void discardBuffers();
-    void createBuffers();
 
     // CMaterialBase
     IRenderChunkNormal* getNormalChunk() override { return kinds_.opaque ? this : nullptr; }
@@ -107,6 +106,8 @@ private:
     void changeLayout(const Layout& layout);
     void bindStreams();
     void drawWith(uint64_t streamEffect);
+    bool isOpen();  // to be written
+    void createBuffers();
     Declaration declareStreams(std::span<const uint32_t> types) const;
     const VertexBuffer& bufferOf(uint32_t type) const;
     bool hasBuffers() const;
@@ -124,7 +125,8 @@ private:
     uint32_t activeFaceCount_ = 0;
     std::optional<CAabb3D> bounds_;
     bool isUpdating_ = false;
-    bool isBound_ = false;  // the buffers are those of the layout
+    bool isBound_ = false;  // to streams of the layout
+    bool areBuffersMade_ = false;
     bool contentsLost_ = true;
 
     VertexBuffer positions_, normals_;

@@ -123,6 +123,19 @@ TEST(DynamicMaterial, IsWrittenWhenItsContentIsLost) {
     EXPECT_EQ(kit.object->getMaterials()->addMaterial(4, 0x55555556), nullptr);
 }
 
+TEST(DynamicMaterial, TakesVideoMemoryWhenItIsFirstWritten) {
+    DynamicKit kit;
+    const auto countBuffers = [&] { return devicehooks::defaultPoolObjects(kit.core.device()); };
+    const unsigned before = countBuffers();
+    CMaterialDynamic& material = kit.addMaterial(0x10000, 0x555555);
+    material.setNormals(true);
+    material.clearContentsLost();
+    EXPECT_EQ(countBuffers(), before);
+    ASSERT_TRUE(material.lockNormals());
+    material.unlockNormals();
+    EXPECT_EQ(countBuffers(), before + 3) << "with those of positions and faces: a host may have several open";
+}
+
 TEST(DynamicGeometry, StandsWhereItsMaterialsAre) {
     DynamicKit kit;
     CMaterialDynamic& near = kit.addMaterial(3, 1);
