@@ -10,9 +10,10 @@ using namespace renderer;
 
 namespace {
 
-// A row of sectors along x, each one unit wide.
+// A row of sectors along x, each one unit wide. Those from `gap` on are missing, but for the last.
 struct RowOfSectors final : engine::ISectorData {
-    explicit RowOfSectors(uint32_t count) : count(count) {}
+    explicit RowOfSectors(uint32_t count, uint32_t gap) : count(count), gap(gap) {}
+    explicit RowOfSectors(uint32_t count) : RowOfSectors(count, count) {}
 
     void* query(uint32_t) override { return nullptr; }
     CAabb3D getBounds() override { return {{count / 2.0f, 0, 0}, {count / 2.0f, 1, 1}}; }
@@ -25,6 +26,7 @@ struct RowOfSectors final : engine::ISectorData {
     void intersectMesh(const CObb3D&, uint32_t vertexCount, const CVector3* vertices, uint32_t, const uint32_t*,
                        IIntersectionCallback* callback) override {
         for (uint32_t sector = 0; sector < count; ++sector) {
+            if (sector >= gap && sector + 1 < count) continue;
             const auto isIn = [&](const CVector3& vertex) { return vertex.x >= sector && vertex.x < sector + 1; };
             if (std::any_of(vertices, vertices + vertexCount, isIn)) callback->onSector(sector);
         }
@@ -32,7 +34,7 @@ struct RowOfSectors final : engine::ISectorData {
     void intersectBox(const CObb3D&, IIntersectionCallback*) override {}
     void findSectorsAt(const CVector3&, IIntersectionCallback*) override {}
 
-    uint32_t count;
+    uint32_t count, gap;
 };
 
 struct TriangleMesh final : IBaseMesh {
@@ -70,7 +72,7 @@ struct PlacementKit : TestRooms {
     }
 
     ReleasePtr<CScene> scene = createScene();
-    RowOfSectors hall{4}, yard{10};
+    RowOfSectors hall{4}, yard{10, 6};
     CMatrix far{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {100, 0, 0}}};
 };
 
@@ -87,9 +89,8 @@ TEST(Placement, FollowsTheMesh) {
         Sectors hall, yard;
         bool isOutside;
     } cases[] = {
-        {1.5f, {1, 2}, {}, false},
-        {103, {}, {3, 4}, false},
-        {3.5f, {3}, {}, true},  // it reaches out of the hall
+        {1.5f, {1, 2}, {}, false}, {103, {}, {3, 4}, false}, {3.5f, {3}, {}, true},  // it reaches out of the hall
+        {107, {}, {}, true},                                                         // between the sectors of the yard
         {50, {}, {}, true},
     };
     for (const auto& [x, inHall, inYard, isOutside] : cases) {
@@ -134,6 +135,10 @@ TEST(Placement, ComesBackFromItsFile) {
     other.setPlacement(loaded.get());
     EXPECT_EQ(kit.sectorsOf(hall, other), Sectors());
     EXPECT_EQ(kit.sectorsOf(rebuilt, other), Sectors{1});
+    EXPECT_TRUE(other.entity.isPlaced());
+    rebuilt.setIdentifier(9);
+    other.setPlacement(loaded.get());
+    EXPECT_FALSE(other.entity.isPlaced()) << "or it would be seen from nowhere";
 
     host::ErrorSink sink;
     std::string damaged = file.bytes;
