@@ -14,22 +14,10 @@ namespace renderer {
 class CFogParametersImpl;
 class CRenderQueueSimple;
 
-// A space, where things matter: a way to draw less.
-class CGeomClipper {
-public:
-    virtual ~CGeomClipper() = default;
-    // Around all of it, in the space that the matrix leads to.
-    virtual CObb3D getBox(const CMatrix& matrix) const = 0;
-};
-
-class CGeomClipperSphere final : public CGeomClipper {
-public:
-    CGeomClipperSphere(const CVector3& center, float radius) : center_(center), radius_(radius) {}
-    CObb3D getBox(const CMatrix& matrix) const override;
-
-private:
-    CVector3 center_;
-    float radius_;
+// Things matter only in this sphere of the world: a way to draw less.
+struct CGeomClipper {
+    CVector3 center;
+    float radius;
 };
 
 // The space of a fog, and how deep it is along the view.

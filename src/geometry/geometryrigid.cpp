@@ -97,8 +97,7 @@ public:
         const CVisObjGeomTree* const tree = isWhole_ && !clipper ? nullptr : geometry_.seenTree();
         if (!tree) return {&all_, 1};
         if (!clipper) return tree->visibleLeaves(sceneView());
-        const CObb3D box = clipper->getBox({});
-        tree->collectVisibleAt(sceneView(), box.center, length(box.extents), leaves_);
+        tree->collectVisibleAt(sceneView(), clipper->center, clipper->radius, leaves_);
         return leaves_;
     }
 

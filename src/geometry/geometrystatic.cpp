@@ -72,8 +72,7 @@ public:
     CGeometryImpl& getGeometry() override { return geometry_; }
     std::span<const LeafRange> getVisibleLeaves(const CGeomClipper* clipper) override {
         if (!clipper) return geometry_.visibility_->visibleLeaves(sceneView());
-        const CObb3D box = clipper->getBox({});
-        geometry_.visibility_->collectVisibleAt(sceneView(), box.center, length(box.extents), leaves_);
+        geometry_.visibility_->collectVisibleAt(sceneView(), clipper->center, clipper->radius, leaves_);
         return leaves_;
     }
 

@@ -147,6 +147,25 @@ TEST(StaticGeometry, LetsTheDeviceComeBackWithoutAllItsLight) {
     EXPECT_TRUE(matches(kit.render(), picture));
 }
 
+// A lamp that touches the middle of one of the field's quarters, which are the leaves of its tree.
+TEST(StaticGeometry, IsDrawnForALampWhereThatReaches) {
+    SceneKit kit(SceneKit::recording);
+    const Scenery scenery(kit.geometry, describeField(40, 1));
+    kit.scene->addGeometry(scenery.object.get(), IScene::normal);
+    SceneKit::aim(*kit.createView().getCamera(), {20, 60, 20}, {0, -1, 0}, {0, 0, 1});
+    const auto countTriangles = [&] {
+        SCENE_RENDER_STAT statistics;
+        kit.render({.statistics = &statistics});
+        return statistics.triangles;
+    };
+    const uint32_t all = countTriangles();
+    EXPECT_EQ(all, 40 * 40 * 2u);
+    kit.scene->addLight(kit.scenes.createLightDynamicPoint({10, 8, 10}, {1, 1, 1}, 8, 0));
+    const uint32_t forLamp = countTriangles() - all;
+    EXPECT_GT(forLamp, 0u);
+    EXPECT_LT(forLamp, all / 2);
+}
+
 namespace {
 
 // A white wall in the sun, before the camera.

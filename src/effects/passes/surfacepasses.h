@@ -55,7 +55,7 @@ void drawForPointLights(const DrawnMaterial& drawn, const CEffectPass& pass, IMa
         const std::optional<ScreenRect> rectangle = findLitRectangle(light, view);
         if (!rectangle) continue;
         pass.upload(chunk, view, {.isSeenThrough = isSeenThrough, .firstPoint = i, .rectangle = &*rectangle});
-        drawFaces(CGeomClipperSphere(light.position, light.range));
+        drawFaces(CGeomClipper{light.position, light.range});
         ++drawnLights;
     }
 }
