@@ -126,7 +126,7 @@ CGeometryLevel::CGeometryLevel(Scenes& scenes, uint32_t identifier, IReadStream&
     std::unique_ptr<CLevelImportData> data;
     if (importData) {
         data = std::make_unique<CLevelImportData>(meshes, std::make_unique<CLightmapsSet>(textures, reader));
-        updateLightmaps(*data->pages);
+        lightmaps_ = makeLightmapTextures(*data->pages, usedPages());
         data->read(reader);
     } else {
         lightmaps_ = CLightmapsSet::readPageTextures(textures, reader, usedPages());

@@ -270,7 +270,7 @@ void CGeometryRigid::dropLight() {
 
 void CGeometryRigid::resetLightmaps(IGeneric* importData) {
     const CRigidImportData* const data = findImportData(importData);
-    if (data) lightmaps_ = makeLightmapTextures(*data->pages, bindLight(data->light));
+    if (data) lightmaps_ = tryMakeLightmapTextures(prefab_->scenes().core(), *data->pages, bindLight(data->light));
 }
 
 void CGeometryRigid::setPerVertexLighting(bool on) {

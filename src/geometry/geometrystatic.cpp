@@ -146,7 +146,7 @@ CGeometryStatic::CGeometryStatic(Scenes& scenes, uint32_t identifier, IReadStrea
     }
     auto pages = std::make_unique<CLightmapsSet>(textures, reader);
     reader.closeChunk();
-    updateLightmaps(*pages);
+    lightmaps_ = makeLightmapTextures(*pages, usedPages());
     source_ = meshes;
     *importData = new CSceneryImportData(meshes, std::move(pages));
 }

@@ -1,5 +1,6 @@
 #include "geometry/materiallightmaps.h"
 
+#include "core/core.h"
 #include "effects/effect.h"
 
 #include <cstring>
@@ -74,6 +75,16 @@ CLightmapsSet::PageTextures makeLightmapTextures(const CLightmapsSet& set, const
         if (usedSlots[slot] && set.hasPage(slot)) textures[slot] = set.createPageTexture(slot);
     }
     return textures;
+}
+
+CLightmapsSet::PageTextures tryMakeLightmapTextures(Core& core, const CLightmapsSet& set,
+                                                    const std::vector<bool>& usedSlots) {
+    try {
+        return makeLightmapTextures(set, usedSlots);
+    } catch (const std::exception& error) {
+        core.log(std::string("Can't show lightmaps: ") + error.what(), LogLevel::error);
+        return {};
+    }
 }
 
 }  // namespace renderer

@@ -6,6 +6,8 @@
 
 namespace renderer {
 
+class Core;
+
 class CEffectImpl;
 
 // Where a CLightmapsSet has the page of a lightmap.
@@ -50,5 +52,9 @@ private:
 void addUsedSlot(std::vector<bool>& usedSlots, uint32_t lightmap, const LightInput& input);
 // The pages of a set that somebody uses, as textures; the others stay null.
 CLightmapsSet::PageTextures makeLightmapTextures(const CLightmapsSet& set, const std::vector<bool>& usedSlots);
+// For what is loaded already. A page that nobody had used so far may be damaged: then the log says so, and there are
+// none.
+CLightmapsSet::PageTextures tryMakeLightmapTextures(Core& core, const CLightmapsSet& set,
+                                                    const std::vector<bool>& usedSlots);
 
 }  // namespace renderer

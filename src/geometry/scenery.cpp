@@ -85,7 +85,7 @@ IDirect3DBaseTexture9* CScenery<Interface>::findLightmap(uint32_t lightmap, cons
 
 template <typename Interface>
 void CScenery<Interface>::updateLightmaps(const CLightmapsSet& pages) {
-    lightmaps_ = makeLightmapTextures(pages, usedPages());
+    lightmaps_ = tryMakeLightmapTextures(scenes_.core(), pages, usedPages());
 }
 
 template <typename Interface>

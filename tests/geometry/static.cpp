@@ -147,6 +147,25 @@ TEST(StaticGeometry, LetsTheDeviceComeBackWithoutAllItsLight) {
     EXPECT_TRUE(matches(kit.render(), picture));
 }
 
+// An editor gives a material another effect, which is the first to look at the page.
+TEST(StaticGeometry, SaysWhenAPageOfItsLightIsDamaged) {
+    SceneKit kit(SceneKit::recording);
+    const Scenery scenery(kit.geometry, wall);
+    uint64_t glow = 0;  // it needs no light
+    parseBase36(u"GLOW", glow);
+    scenery.material(0).setEffect(kit.effects.findEffect(glow)->getInterface(), scenery.importData.get());
+    storeHalfLight(scenery);
+    Saved saved = scenery.save();
+    for (size_t page; (page = saved.bytes.find("\x78\xda")) != std::string::npos;) saved.bytes[page] = 0;
+
+    const Scenery loaded(kit.geometry, saved);
+    EXPECT_FALSE(kit.logger.contains("lightmaps"));
+    loaded.material(0).setEffect(kit.effects.findEffect(1)->getInterface(), loaded.importData.get());
+    EXPECT_TRUE(kit.logger.contains("Can't show lightmaps: read error"));
+    kit.scene->addGeometry(loaded.object.get(), IScene::normal);
+    kit.render();
+}
+
 // A lamp that touches the middle of one of the field's quarters, which are the leaves of its tree.
 TEST(StaticGeometry, IsDrawnForALampWhereThatReaches) {
     SceneKit kit(SceneKit::recording);
