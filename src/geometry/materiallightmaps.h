@@ -6,9 +6,8 @@
 
 namespace renderer {
 
-class Core;
-
 class CEffectImpl;
+class Core;
 
 // Where a CLightmapsSet has the page of a lightmap.
 inline uint32_t slotOf(uint32_t lightmap, const LightInput& input) {

@@ -155,7 +155,7 @@ bool CScenery<Interface>::storeBakedLighting(ILightmapBuilderScene* scene, ILigh
         lightmaps.keepOnly(assignLightmaps(data, channel, baked));
         *data.pages = std::move(lightmaps);
         for (uint32_t i = 0; i < materials.size(); ++i) buildMaterial(i, data.mesh(i));
-        updateLightmaps(*data.pages);
+        lightmaps_ = makeLightmapTextures(*data.pages, usedPages());
         constexpr bool isLevel = std::is_same_v<Interface, IGeometryLevel>;
         if (!baked.tooLarge.empty())
             throw gen_exception(describeTooLarge(isLevel ? "sectors: " : "groups: ", baked.tooLarge));
