@@ -144,11 +144,13 @@ IEffectLibrary* CEffectCustomBase::getLibrary() {
 }
 
 IEffectIntParamInfo* CEffectCustomBase::getIntParamInfo(uint32_t index) {
+    if (index >= values_.longs.list.size()) return nullptr;
     const auto& declaration = values_.longs.list[index];
     return declaration.node->getIntParameterInfo(declaration.index);
 }
 
 IEffectVectorParamInfo* CEffectCustomBase::getVectorParamInfo(uint32_t index) {
+    if (index >= values_.vectors.list.size()) return nullptr;
     const auto& declaration = values_.vectors.list[index];
     return declaration.node->getVectorParameterInfo(declaration.index);
 }

@@ -124,6 +124,9 @@ TEST(EffectNodes, HaveNothingToSayOfWhatTheyDoNotHave) {
         CEffectNodeInstance instance = makeNode(typeId);
         CEffectNode& node = instance.node();
         for (const uint32_t index : {5u, 1000u, ~0u}) {
+            EXPECT_EQ(node.getInputPin(index), nullptr);
+            EXPECT_EQ(node.getOutputPin(index), nullptr);
+            EXPECT_FALSE(node.isInputRequired(index));
             EXPECT_EQ(node.getIntParameterInfo(index), nullptr);
             EXPECT_EQ(node.getVectorParameterInfo(index), nullptr);
             EXPECT_EQ(node.getInternalParamInfo(index), nullptr);

@@ -206,11 +206,11 @@ void CEffectNode::getCategory(ISafeString* name) {
 }
 
 IEffectNodeInput* CEffectNode::getInputPin(uint32_t index) {
-    return &inputs_[index];
+    return index < inputs_.size() ? &inputs_[index] : nullptr;
 }
 
 IEffectNodeOutput* CEffectNode::getOutputPin(uint32_t index) {
-    return &outputs_[index];
+    return index < outputs_.size() ? &outputs_[index] : nullptr;
 }
 
 IEffectNodeParameters* CEffectNode::parameters(ParameterType type) {

@@ -29,7 +29,7 @@ public:
     uint32_t getTypeID() override { return kind_.typeId + twin_; }
     uint32_t getInputCount() override { return static_cast<uint32_t>(inputCount()); }
     IEffectNodeInput* getInputPin(uint32_t index) override;
-    bool isInputRequired(uint32_t index) override { return kind_.inputs[index].required; }
+    bool isInputRequired(uint32_t index) override { return index < inputCount() && kind_.inputs[index].required; }
     uint32_t getOutputCount() override { return static_cast<uint32_t>(outputCount()); }
     IEffectNodeOutput* getOutputPin(uint32_t index) override;
     IEffectNodeParameters* getBoolParameters() override { return parameters(ParameterType::boolean); }
