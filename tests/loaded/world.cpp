@@ -1,9 +1,11 @@
 #include "folders.h"
 #include "foundation/math.h"
+#include "host/camera.h"
 #include "host/host.h"
 #include "host/module.h"
 #include "host/place.h"
 #include "host/walkmap.h"
+#include "norvane/camera.h"
 #include "norvane/geometry.h"
 #include "scratch.h"
 
@@ -207,6 +209,34 @@ TEST(World, SaysWhatIsWrongWithItsFiles) {
         }
         EXPECT_EQ(fault, message);
     }
+}
+
+// Its ripples come round every four seconds, also for a host that has waited longer than its clock can count.
+TEST(World, HasWaterThatRipples) {
+    constexpr uint32_t edge = 32;
+    host::Host host(sampleDataFolder, scratchFolder(), "<renderer/>");
+    const host::Module module;
+    const auto renderer = host.createRenderer(*module.factory(), {.width = edge, .height = edge});
+    ASSERT_TRUE(renderer) << host.sink.lastText();
+    host::Place place(*renderer, host.files);
+    renderer::IPresentableSurface* const screen = renderer->getPrimarySurface();
+    const auto view = host::owned(place.scene().createView(screen, nullptr, nullptr));
+    host::lookAt(*view->getCamera(), {-60, -1, -60}, {-61, -2.2f, -60});
+    const auto takePicture = [&] {
+        renderer->beginScene();
+        view->render({});
+        renderer->endScene();
+        std::vector<uint32_t> pixels(edge * edge);
+        EXPECT_TRUE(screen->readPixels(pixels.data()));
+        return pixels;
+    };
+
+    const std::vector<uint32_t> first = takePicture();
+    place.advance(1);
+    const std::vector<uint32_t> second = takePicture();
+    EXPECT_TRUE(second != first);
+    place.advance(8);
+    EXPECT_TRUE(takePicture() == second);
 }
 
 // No build makes their files: when a format changes, people must run the tool again.
