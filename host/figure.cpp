@@ -46,6 +46,7 @@ Figure::Figure(renderer::IRenderer& renderer, const Element& description)
                           .motion = {},
                           .number = body_->findBone(name.c_str())});
     }
+    pose(description.get("place", CMatrix()));
 }
 
 size_t Figure::findBone(std::string_view name) const {

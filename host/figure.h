@@ -15,7 +15,7 @@ namespace host {
 //     figure.pose(place);
 class Figure {
 public:
-    // From a description by norvane_makeworld.
+    // From a description by norvane_makeworld, which says where it stands at first.
     Figure(renderer::IRenderer& renderer, const Element& description);
 
     renderer::ICompositeGeometry& geometry() { return *geometry_; }  // belongs to the scene that it is in

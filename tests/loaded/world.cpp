@@ -38,7 +38,8 @@ const std::map<std::string, std::string> hut = {
         <Bone name="head" parent="body" from="0, 1, 0" to="0, 1.5, 0"/>
         <Lofted material="wood" bones="body, head"><Ring at="0, 0, 0" size="0.2, 0.2"/><Ring at="0, 1, 0" size="0.2, 0.1"/>
         <Ring at="0, 1.5, 0" size="0.1, 0.1"/></Lofted></Model>)"},
-    {"things.xml", R"(<Things><Character model="puppet"/><Building model="hut"/><Scenery model="ground"/>
+    {"things.xml",
+     R"(<Things><Character model="puppet" at="1, 0, 1" turn="90"/><Building model="hut"/><Scenery model="ground"/>
         <Thing model="stool" at="-1, 0, -1" count="2" step="2, 0, 0" disorder="0.05"/></Things>)"},
     {"light.xml", R"(<Light><Ambient color="1, 1, 1"/><Lamp at="0, 2, 0" color="1, 1, 1" range="4"/>
         <Grid from="-4, 0, -4" to="4, 3, 4" cell="4"/></Light>)"},
@@ -122,10 +123,14 @@ TEST(World, BecomesWhatItsDescriptionSays) {
 
 TEST(World, HasCharactersWhoseBonesTurn) {
     Visit visit;
-
-    // It lies on its face, a step to the north, and looks to its right.
     host::Figure& puppet = visit.place().figure("puppet");
     const size_t body = puppet.findBone("body"), head = puppet.findBone("head");
+    CMatrix place;
+    puppet.geometry().getWorldMatrix(&place);
+    EXPECT_LT(length(transformPoint({0, 0, 1}, place) - CVector3{2, 0, 1}), 0.001f) << "it looks to the east";
+    EXPECT_LT(length(puppet.endOf(head) - CVector3{1, 1.5f, 1}), 0.001f);
+
+    // It lies on its face, a step to the north, and looks to its right.
     constexpr float quarter = std::numbers::pi_v<float> / 2;
     puppet.turn(body, {quarter, 0, 0}, {0, 0.1f, 0});
     puppet.turn(head, {0, 0, quarter});

@@ -192,6 +192,8 @@ void Workshop::makeCharacters(const host::Element& description) {
         makePrefab(model, mesh);
         const ReleasePtr<IXmlWriterNode> node(content_.root()->addChild(u"Character"));
         node->setAttributeString(u"prefab", utf8ToWide(place_ + model).c_str());
+        const CMatrix place = makePlacement(character.get("at", CVector3()), character.get("turn", 0.0f));
+        node->setAttributeString(u"place", toWideText(place).c_str());
         for (const Mesh::Bone& bone : mesh.bones) {
             const ReleasePtr<IXmlWriterNode> child(node->addChild(u"Bone"));
             child->setAttributeString(u"name", utf8ToWide(bone.name).c_str());
