@@ -6,11 +6,13 @@
 #include "norvane/detailedobjects.h"
 #include "norvane/geometry.h"
 #include "norvane/prefabs.h"
+#include "norvane/textures.h"
 #include "scratch.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <span>
 
 // People begin with copies of the sample content, so it must pass the module's own checks. Its particle systems have a
 // test of their own.
@@ -117,4 +119,28 @@ TEST_F(SampleContent, HasSoundPlaces) {
             checkScenery("level" / file.parent_path(), element);
     }
     EXPECT_GE(places, 2);
+}
+
+// Trees that are far away show small levels, of which plain ones have ever fewer leaves.
+TEST_F(SampleContent, HasTreesThatAreAsDenseFromAfar) {
+    constexpr uint32_t cutAlpha = 229, smallest = 8;  // materials draw nothing below this alpha
+    for (const char* const name : {"leaves.tex", "twigs.tex"}) {
+        SCOPED_TRACE(name);
+        const std::u16string path = (data_ / "tex" / name).u16string();
+        const auto image = host::owned(renderer_->getTextureBuilder()->loadImageFromFile(path.c_str(), nullptr));
+        ASSERT_TRUE(image);
+        image->convert(ITBImage::argb);
+        auto* const levels = queryInterface<ITBImage2D>(image->getStorageInterface());
+        uint32_t edge, height, pitch;
+        levels->getSize(&edge, &height);
+        double first = 0;
+        for (uint32_t level = 0; edge >= smallest; ++level, edge /= 2) {
+            const std::span texels(static_cast<const uint32_t*>(levels->lock(level, true, &pitch)), edge * edge);
+            const auto drawn = std::ranges::count_if(texels, [](uint32_t texel) { return texel >> 24 >= cutAlpha; });
+            const double share = static_cast<double>(drawn) / static_cast<double>(texels.size());
+            levels->unlock(level);
+            if (level == 0) first = share;
+            EXPECT_NEAR(share, first, 0.1) << "with " << edge << " texels";
+        }
+    }
 }

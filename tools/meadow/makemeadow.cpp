@@ -11,6 +11,7 @@
 #include "mesh.h"
 #include "norvane/textures.h"
 #include "samples/canvas.h"
+#include "samples/cutout.h"
 #include "usage.h"
 #include "workfolder.h"
 
@@ -35,28 +36,6 @@ of what grows where.
 
 // Meadows cut plants out where the alpha is lower.
 constexpr uint32_t cutAlpha = 200;
-
-float shareOfPlant(std::span<const uint32_t> pixels) {
-    const auto count = std::ranges::count_if(pixels, [](uint32_t pixel) { return pixel >> 24 >= 128; });
-    return static_cast<float>(count) / static_cast<float>(pixels.size());
-}
-
-// Moves the alpha of a level so that as much of it stays as `share` says. Plain mipmaps lose what is thin, and meadows
-// would get bald in the distance.
-void cutOut(std::span<uint32_t> pixels, float share) {
-    uint32_t counts[256] = {};
-    for (const uint32_t pixel : pixels) ++counts[pixel >> 24];
-    uint32_t border = 255;
-    for (auto left = share * static_cast<float>(pixels.size()); border > 1; --border)
-        if ((left -= static_cast<float>(counts[border])) <= 0) break;
-    for (uint32_t& pixel : pixels) {
-        const uint32_t alpha = pixel >> 24;
-        const uint32_t moved = alpha < border
-                                   ? alpha * (cutAlpha - 1) / border
-                                   : cutAlpha + (alpha - border) * (255 - cutAlpha) / std::max(255 - border, 1u);
-        pixel = moved << 24 | (pixel & 0xFFFFFF);
-    }
-}
 
 class Garden {
 public:
@@ -119,17 +98,7 @@ void Garden::addPlantTexture(const Growth& growth, uint32_t edge, bool isSolid, 
         if (isSolid) texel.alpha = 1;
         return texel;
     });
-    auto* const levels = queryInterface<ITBImage2D>(image->getStorageInterface());
-    float share = 0;
-    for (uint32_t level = 0; edge > 0; ++level, edge /= 2) {
-        uint32_t pitch;
-        auto* const first = static_cast<uint32_t*>(levels->lock(level, false, &pitch));
-        if (!first || pitch != edge * 4) throw std::runtime_error("can't change the levels of a texture");
-        const std::span texels(first, size_t{edge} * edge);
-        if (level == 0) share = shareOfPlant(texels);
-        cutOut(texels, share);
-        levels->unlock(level);
-    }
+    cutOut(*image, cutAlpha);
     addTexture(*image, name);
 }
 

@@ -1,6 +1,7 @@
 // Makes the textures of a data folder's library, with their originals. All but the ground of the abbey are computed.
 
 #include "canvas.h"
+#include "cutout.h"
 #include "foundation/binarystreams.h"
 #include "foundation/errors.h"
 #include "foundation/math.h"
@@ -40,6 +41,7 @@ struct Sample {
     float relief;   // in texels; 0 without a normal map
     TextureFormat format = TextureFormat::dxt1;
     uint32_t edge = 512;
+    bool isCutOut = false;
 };
 
 // clang-format off
@@ -54,7 +56,7 @@ constexpr Sample samples[] = {
     {u"grass",      u"Nature", grass,        0.9f,  0},
     {u"sand",       u"Nature", sand,         0.5f,  7},
     {u"tartan",     u"Cloth",  tartan,       0.0f,  0},
-    {u"leaves",     u"Nature", leaves,       0.9f,  0, TextureFormat::dxt5},
+    {u"leaves",     u"Nature", leaves,       0.9f,  0, TextureFormat::dxt5, 512, true},
     {u"window",     u"Walls",  window,       0.6f,  0, TextureFormat::dxt5},
     {u"ashlar",     u"Walls",  ashlar,       1.0f, 26, TextureFormat::dxt1, 1024},
     {u"limestone",  u"Walls",  limestone,    0.5f,  7},
@@ -70,9 +72,14 @@ constexpr Sample samples[] = {
     {u"books",      u"Things", books,        0.6f,  0},
     {u"script",     u"Things", script,       0.0f,  0, TextureFormat::dxt1, 256},
     {u"banner",     u"Cloth",  banner,       0.3f,  0},
-    {u"twigs",      u"Nature", twigs,        0.9f,  0, TextureFormat::dxt5},
+    {u"twigs",      u"Nature", twigs,        0.9f,  0, TextureFormat::dxt5, 512, true},
 };
 // clang-format on
+
+// Materials draw nothing where the alpha is lower.
+constexpr uint32_t cutAlpha = 229;
+// The last level, which is seen where a twig shows its edge, can only be whole: it would make a needle of it.
+constexpr uint32_t smallestCut = 2;
 
 // Of animations.
 constexpr uint32_t frameCount = 24, framesPerSecond = 6;
@@ -101,7 +108,8 @@ private:
     bool begin(const WText& name);
     ImagePtr makeImage(uint32_t width, uint32_t height, const std::vector<uint32_t>& pixels);
     ImagePtr makeImage(uint32_t edge, const std::vector<uint32_t>& pixels) { return makeImage(edge, edge, pixels); }
-    void addPicture(const WText& name, const WChar* category, TextureFormat format, ITBImage& image);
+    void addPicture(const WText& name, const WChar* category, TextureFormat format, ITBImage& image,
+                    bool isCutOut = false);
     ImagePtr makeFrames(const WText& name, uint32_t edge, Texel (*surface)(const CVector2& at, float time));
     void keepOriginal(ITBImage& image, const WText& name);
     void classify(uint64_t identifier, const WChar* category);
@@ -135,14 +143,16 @@ ImagePtr Workshop::makeImage(uint32_t width, uint32_t height, const std::vector<
     return image;
 }
 
-void Workshop::addPicture(const WText& name, const WChar* category, TextureFormat format, ITBImage& image) {
+void Workshop::addPicture(const WText& name, const WChar* category, TextureFormat format, ITBImage& image,
+                          bool isCutOut) {
+    image.generateMipmaps();
+    if (isCutOut) cutOut(image, cutAlpha, smallestCut);
     keepOriginal(image, name);
     classify(renderer_->getTextureLibrary()->addColor(static_cast<uint32_t>(format), &image, name.c_str()), category);
 }
 
 // What the library makes the file from again, should that be lost or want another format.
 void Workshop::keepOriginal(ITBImage& image, const WText& name) {
-    image.generateMipmaps();
     if (!image.saveToFile((masters_ / (name + u".dds")).u16string().c_str())) throw write_error();
 }
 
@@ -157,11 +167,12 @@ void Workshop::makeSurfaces() {
         const uint32_t edge = sample.edge;
         Canvas canvas(edge, sample.surface);
         canvas.darkenHollows(sample.hollows);
-        addPicture(sample.name, sample.category, sample.format, *makeImage(edge, canvas.colors()));
+        addPicture(sample.name, sample.category, sample.format, *makeImage(edge, canvas.colors()), sample.isCutOut);
         if (sample.relief == 0) continue;
 
         const WText name = WText(sample.name) + u"_normal";
         const ImagePtr normals = makeImage(edge, canvas.normals(sample.relief));
+        normals->generateMipmaps();
         keepOriginal(*normals, name);
         classify(library.addNormalMap(normals.get(), name.c_str()), sample.category);
     }
