@@ -10,6 +10,7 @@
 namespace {
 
 constexpr uint32_t archSegments = 12;
+constexpr float highestThreshold = 0.1f;  // a window's frame has a sill, a door's has none
 
 // The outline of an opening, from its left foot over the arch to its right one: x along the wall, y up.
 std::vector<CVector2> outlineOf(const Opening& opening) {
@@ -137,9 +138,10 @@ private:
             {placeOf({left, low}, 0), placeOf({right, low}, 0), placeOf({right, high}, 0), placeOf({left, high}, 0)});
     }
 
-    // Stones around it that stand out a little, on both sides of the wall.
+    // Stones around it that stand out a little, on both sides of the wall. Their edges lean back enough to count as a
+    // part of the wall where light is baked: what is so narrow gets too little of its own.
     void addFrame(const Opening& opening) {
-        constexpr float width = 0.2f, depth = 0.035f, edge = 0.02f;
+        constexpr float width = 0.2f, depth = 0.035f, edge = 0.042f;
         for (const bool isLeft : {false, true}) {
             const float face = wall_.thickness / 2, side = isLeft ? 1.0f : -1.0f;
             shapes::Sweep sweep;
@@ -148,12 +150,8 @@ private:
             // The wall's outside is to the right of the way over an arch, or to its left; above the way is away from
             // the opening.
             const float out = -side;
-            sweep.profile = {{0, 0},
-                             {out * (depth - edge), 0},
-                             {out * depth, edge},
-                             {out * depth, width - edge},
-                             {out * (depth - edge), width},
-                             {0, width}};
+            sweep.profile = {{0, 0}, {out * depth, edge}, {out * depth, width - edge}, {0, width}};
+            sweep.isClosed = opening.sill > highestThreshold;
             builder_.beginPiece(opening.frame);
             shapes::addSwept(builder_, sweep);
         }
