@@ -21,6 +21,13 @@ bool isDark(const ColorRGB& color) {
     return color.r <= darkest && color.g <= darkest && color.b <= darkest;
 }
 
+// How far from a surface a photon is clear of it. Far from the origin a thousandth is less than what a float can tell
+// apart.
+float clearanceAt(const CVector3& place) {
+    const CVector3 reach = absolute(place);
+    return std::max(0.001f, std::max({reach.x, reach.y, reach.z}) * 1e-6f);
+}
+
 }  // namespace
 
 // What the photons of a light have in common.
@@ -52,7 +59,9 @@ private:
         pathLength_ += surface.distance;
         if (!ignored) {
             if (surface.opacity < 1 && randomUnitFloat(map_.random_) >= surface.opacity) {
-                return map_.tarvix_.castNearest(this, {surface.point, ray.direction}, maxFlight);
+                // Where two leaves cross, it would go from one to the other for ever.
+                const CVector3 behind = surface.point + ray.direction * clearanceAt(surface.point);
+                return map_.tarvix_.castNearest(this, {behind, ray.direction}, maxFlight);
             }
             if (bounces_ < map_.maxBounces_ && randomUnitFloat(map_.random_) < map_.bounceProbability_) {
                 power_ = power_ * surface.color;
@@ -151,11 +160,8 @@ void CPhotonMap::emitVolumePhotons(const CLightmapLight& light, uint32_t count, 
     const CTarvix::CancelOnExit guard(tarvix_);
     for (uint32_t i = 0; i < count; ++i) {
         const auto [place, normal] = surface.randomPoint(random_);
-        // A lamp is often an object of the scene, too, which must not catch its own light. Far from the origin a
-        // thousandth is less than what a float can tell apart.
-        const CVector3 reach = absolute(place);
-        const float gap = std::max(0.001f, std::max({reach.x, reach.y, reach.z}) * 1e-6f);
-        cast(emission, power, {place + normal * gap, randomDirectionAbove(random_, normal)}, maxFlight);
+        // A lamp is often an object of the scene, too, which must not catch its own light.
+        cast(emission, power, {place + normal * clearanceAt(place), randomDirectionAbove(random_, normal)}, maxFlight);
     }
     tarvix_.flush();
 }

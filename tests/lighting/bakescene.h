@@ -40,10 +40,11 @@ struct OpenRoom final : IPolygonSource {
 
 // Squares of 10 x 10 that lie around the y axis and face up.
 struct BakeScene {
-    renderer::CLightmapObject& addPane(float height, float opacity = 1, const ColorRGB& color = {1, 1, 1}) {
+    renderer::CLightmapObject& addPane(float height, float opacity = 1, const ColorRGB& color = {1, 1, 1},
+                                       float slope = 0) {
         const CVector3 corners[] = {{-5, 0, -5}, {5, 0, -5}, {5, 0, 5}, {-5, 0, 5}};
         const uint32_t faces[] = {0, 2, 1, 0, 3, 2};
-        const CMatrix placement = {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, height, 0}}};
+        const CMatrix placement = {{{1, slope, 0}, {0, 1, 0}, {0, 0, 1}, {0, height, 0}}};
         ReleasePtr<tarvix::IMesh> mesh(tarvix.system().createMesh(4, corners, 2, faces, placement));
         ReleasePtr<renderer::IGeomSampler> sampler(new PlainSampler(opacity, color, {0, 1, 0}));
         return *objects.emplace_back(std::make_unique<renderer::CLightmapObject>(std::move(mesh), std::move(sampler)));

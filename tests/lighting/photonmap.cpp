@@ -67,6 +67,19 @@ TEST(PhotonMap, LetsPhotonsThroughGlass) {
     EXPECT_NEAR(static_cast<float>(onFloor) / static_cast<float>(map.photons[1].size()), 0.7f, 0.01f);
 }
 
+// As the leaves of a crown do. Where both are, a photon must not go from one to the other for ever.
+TEST(PhotonMap, LetsPhotonsThroughPanesThatCrossEachOther) {
+    seedAllGenerators(1);
+    BakeScene scene;
+    constexpr float height = 1000;  // where the places of hits are rounded more
+    for (const float slope : {0.0f, 0.02f, 0.1f}) scene.addPane(height, 0, {1, 1, 1}, slope);
+    scene.addPane(height - 2);
+    const renderer::CLightmapLightDir sun({.color = {1, 1, 1}}, down);
+    CPhotonMap map(scene.tarvix, 0, 0, true);
+    sun.shootPhotons(map, 100000, {{0, height, 0}, {5, 2, 5}}, nullptr);
+    EXPECT_GT(map.photons[1].size(), 40000u);
+}
+
 TEST(PhotonMap, SpreadsTheLightOfAGlowingMesh) {
     seedAllGenerators(1);
     BakeScene scene;
