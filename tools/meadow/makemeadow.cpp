@@ -98,7 +98,7 @@ void Garden::addPlantTexture(const Growth& growth, uint32_t edge, bool isSolid, 
         if (isSolid) texel.alpha = 1;
         return texel;
     });
-    cutOut(*image, cutAlpha);
+    cutOut(*image, {.alpha = cutAlpha});
     addTexture(*image, name);
 }
 

@@ -76,10 +76,9 @@ constexpr Sample samples[] = {
 };
 // clang-format on
 
-// Materials draw nothing where the alpha is lower.
-constexpr uint32_t cutAlpha = 229;
-// The last level, which is seen where a twig shows its edge, can only be whole: it would make a needle of it.
-constexpr uint32_t smallestCut = 2;
+// As materials draw them. The last level, which is seen where a twig shows its edge, can only be whole: it would make a
+// needle of it.
+constexpr CutOut leafy = {.alpha = 229, .smallest = 2, .sharpness = 8};
 
 // Of animations.
 constexpr uint32_t frameCount = 24, framesPerSecond = 6;
@@ -146,7 +145,7 @@ ImagePtr Workshop::makeImage(uint32_t width, uint32_t height, const std::vector<
 void Workshop::addPicture(const WText& name, const WChar* category, TextureFormat format, ITBImage& image,
                           bool isCutOut) {
     image.generateMipmaps();
-    if (isCutOut) cutOut(image, cutAlpha, smallestCut);
+    if (isCutOut) cutOut(image, leafy);
     keepOriginal(image, name);
     classify(renderer_->getTextureLibrary()->addColor(static_cast<uint32_t>(format), &image, name.c_str()), category);
 }
