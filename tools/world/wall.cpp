@@ -48,8 +48,8 @@ public:
         builder_.beginPiece(wall_.material);
         for (const Opening& opening : openings_) addReveal(opening);
         addBand({{0, wall_.height}, {length_, wall_.height}}, {0, 1});
-        addBand({{0, 0}, {0, wall_.height}}, {-1, 0});
-        addBand({{length_, 0}, {length_, wall_.height}}, {1, 0});
+        addEnd(0, {-1, 0});
+        addEnd(openings_.size(), {1, 0});
         addFoot();
         for (const Opening& opening : openings_) {
             if (!opening.frame.empty()) addFrame(opening);
@@ -79,17 +79,30 @@ private:
         builder_.addFlatFace(corners, isLeft ? left_ : -left_);
     }
 
-    // Between the openings the wall has the heights of its neighbours, so that all corners meet others.
+    // Where the parts of the wall before an opening, or behind the last one, begin and end: at the heights of both
+    // openings beside them, so that all corners meet others.
+    std::vector<float> rowsBefore(size_t opening) const {
+        std::vector<float> heights = {0, wall_.height};
+        if (opening > 0) heights.insert(heights.end(), {openings_[opening - 1].sill, openings_[opening - 1].height});
+        if (opening < openings_.size())
+            heights.insert(heights.end(), {openings_[opening].sill, openings_[opening].height});
+        std::ranges::sort(heights);
+        return heights;
+    }
+
+    // At a corner of the building it goes on with the side of another wall, which often has the same openings.
+    void addEnd(size_t opening, const CVector2& normal) {
+        std::vector<CVector2> line;
+        for (const float height : rowsBefore(opening)) line.push_back({normal.x > 0 ? length_ : 0, height});
+        addBand(line, normal);
+    }
+
     void addSide(bool isLeft) {
         float begin = 0;
         for (size_t i = 0; i <= openings_.size(); ++i) {
-            const Opening* const before = i > 0 ? &openings_[i - 1] : nullptr;
             const Opening* const next = i < openings_.size() ? &openings_[i] : nullptr;
             const float end = next ? next->at - next->width / 2 : length_;
-            std::vector<float> heights = {0, wall_.height};
-            for (const Opening* const neighbour : {before, next})
-                if (neighbour) heights.insert(heights.end(), {neighbour->sill, neighbour->height});
-            std::ranges::sort(heights);
+            const std::vector<float> heights = rowsBefore(i);
             for (size_t row = 1; row < heights.size(); ++row) {
                 const float low = heights[row - 1], high = heights[row];
                 if (high - low > 0.001f && end - begin > 0.001f)
