@@ -20,7 +20,6 @@ Object* create(Geometry& geometry, IReadStream& source, IGeneric** importData) {
 
 struct Saved {
     IReadStream& stream;
-    IXmlReaderNode& description;
     uint32_t identifier;
 };
 
@@ -35,10 +34,11 @@ Object* load(Geometry& geometry, const Saved& saved, bool* prefabsChanged, IGene
     return object;
 }
 
-bool readIsBent(IXmlReaderNode& description) {
+bool readIsBent(IXmlReaderNode* description) {
+    if (!description) throw std::runtime_error("a detailed object needs its description");
     WText name;
     CSafeStringW holder(name);
-    if (!description.getAttributeString(description.findAttribute(u"type", true), &holder))
+    if (!description->getAttributeString(description->findAttribute(u"type", true), &holder))
         throw std::runtime_error("invalid detailed-object type");
     if (name != CDOTransformerBent::name && name != CDOTransformerVertical::name)
         throw std::runtime_error("unknown detailed-object type");
@@ -53,10 +53,10 @@ IGeometryDetailedObjectStatic* Detailed::createDetailedObjectStatic(bool bent, I
     return create<CGeometryDetailedObjectStatic<CDOTransformerVertical>>(geometry_, source, importData);
 }
 
-IGeometryDetailedObjectStatic* Detailed::loadDetailedObjectStatic(IReadStream& stream, IXmlReaderNode& description,
+IGeometryDetailedObjectStatic* Detailed::loadDetailedObjectStatic(IReadStream& stream, IXmlReaderNode* description,
                                                                   uint32_t identifier, bool* prefabsChanged,
                                                                   IGeneric** importData) {
-    const Saved saved = {stream, description, identifier};
+    const Saved saved = {stream, identifier};
     if (readIsBent(description))
         return load<CGeometryDetailedObjectStatic<CDOTransformerBent>>(geometry_, saved, prefabsChanged, importData);
     return load<CGeometryDetailedObjectStatic<CDOTransformerVertical>>(geometry_, saved, prefabsChanged, importData);
@@ -67,15 +67,15 @@ IGeometryDetailedObjectAnim* Detailed::createDetailedObjectAnim(bool bent, IRead
     return create<CGeometryDetailedObjectAnim<CDOTransformerVertical>>(geometry_, source, importData);
 }
 
-IGeometryDetailedObjectAnim* Detailed::loadDetailedObjectAnim(IReadStream& stream, IXmlReaderNode& description,
+IGeometryDetailedObjectAnim* Detailed::loadDetailedObjectAnim(IReadStream& stream, IXmlReaderNode* description,
                                                               uint32_t identifier, bool* prefabsChanged,
                                                               IGeneric** importData) {
     const bool bent = readIsBent(description);
     float amplitude, speed;
-    if (!description.getAttributeFloat(description.findAttribute(u"DOAmplitude", true), &amplitude) ||
-        !description.getAttributeFloat(description.findAttribute(u"DOSpeed", true), &speed))
+    if (!description->getAttributeFloat(description->findAttribute(u"DOAmplitude", true), &amplitude) ||
+        !description->getAttributeFloat(description->findAttribute(u"DOSpeed", true), &speed))
         throw std::runtime_error("invalid loop animator parameters");
-    const Saved saved = {stream, description, identifier};
+    const Saved saved = {stream, identifier};
     IGeometryDetailedObjectAnim* object;
     if (bent)
         object = load<CGeometryDetailedObjectAnim<CDOTransformerBent>>(geometry_, saved, prefabsChanged, importData);

@@ -13,11 +13,11 @@ public:
 
     // As in IRenderer. What cannot be made is an exception.
     IGeometryDetailedObjectStatic* createDetailedObjectStatic(bool bent, IReadStream& source, IGeneric** importData);
-    IGeometryDetailedObjectStatic* loadDetailedObjectStatic(IReadStream& stream, IXmlReaderNode& description,
+    IGeometryDetailedObjectStatic* loadDetailedObjectStatic(IReadStream& stream, IXmlReaderNode* description,
                                                             uint32_t identifier, bool* prefabsChanged,
                                                             IGeneric** importData);
     IGeometryDetailedObjectAnim* createDetailedObjectAnim(bool bent, IReadStream& source, IGeneric** importData);
-    IGeometryDetailedObjectAnim* loadDetailedObjectAnim(IReadStream& stream, IXmlReaderNode& description,
+    IGeometryDetailedObjectAnim* loadDetailedObjectAnim(IReadStream& stream, IXmlReaderNode* description,
                                                         uint32_t identifier, bool* prefabsChanged,
                                                         IGeneric** importData);
 

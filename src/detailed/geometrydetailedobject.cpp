@@ -406,6 +406,7 @@ bool CGeometryDetailedObject<Transformer, Animator>::save(IWOStream* stream, IXm
     return orReport(sink, [&] {
         const CImportData* const source = findImportData(importData);
         if (!source) throw std::runtime_error("no import data of this geometry");
+        if (!description) throw std::runtime_error("a detailed object needs its description");
         CMemoryWriteStream content;
         CChunkWriter writer(content);
         plants_->write(writer, *source);

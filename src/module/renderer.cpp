@@ -152,9 +152,9 @@ ICompositeGeometry* CRenderer::createCompositeGeometryEx(uint32_t identifier) { 
 // Detailed objects
 
 IGeometryDetailedObjectStatic* CRenderer::createDetailedObjectStatic(bool bent, IReadStream* source, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return detailed_.createDetailedObjectStatic(bent, *source, importData); }); }
-IGeometryDetailedObjectStatic* CRenderer::loadDetailedObjectStatic(IReadStream* stream, IXmlReaderNode* description, uint32_t identifier, bool* prefabsChanged, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return detailed_.loadDetailedObjectStatic(*stream, *description, identifier, prefabsChanged, importData); }); }
+IGeometryDetailedObjectStatic* CRenderer::loadDetailedObjectStatic(IReadStream* stream, IXmlReaderNode* description, uint32_t identifier, bool* prefabsChanged, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return detailed_.loadDetailedObjectStatic(*stream, description, identifier, prefabsChanged, importData); }); }
 IGeometryDetailedObjectAnim* CRenderer::createDetailedObjectAnim(bool bent, IReadStream* source, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return detailed_.createDetailedObjectAnim(bent, *source, importData); }); }
-IGeometryDetailedObjectAnim* CRenderer::loadDetailedObjectAnim(IReadStream* stream, IXmlReaderNode* description, uint32_t identifier, bool* prefabsChanged, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return detailed_.loadDetailedObjectAnim(*stream, *description, identifier, prefabsChanged, importData); }); }
+IGeometryDetailedObjectAnim* CRenderer::loadDetailedObjectAnim(IReadStream* stream, IXmlReaderNode* description, uint32_t identifier, bool* prefabsChanged, IErrorSink* sink, IGeneric** importData) { return orReport(sink, [&] { return detailed_.loadDetailedObjectAnim(*stream, description, identifier, prefabsChanged, importData); }); }
 
 // clang-format on
 

@@ -131,7 +131,7 @@ TEST(MeadowPicture, IsTheSameAfterSaving) {
         CXmlParser parser(text);
         bool prefabsChanged = true;
         ReleasePtr<IGeometryDetailedObjectAnim> loaded(orReport(&kit.sink, [&] {
-            return kit.detailed.loadDetailedObjectAnim(source, *parser.getRoot(), 5, &prefabsChanged, nullptr);
+            return kit.detailed.loadDetailedObjectAnim(source, parser.getRoot(), 5, &prefabsChanged, nullptr);
         }));
         EXPECT_EQ(prefabsChanged, !loaded);
         return loaded;
@@ -150,6 +150,10 @@ TEST(MeadowPicture, IsTheSameAfterSaving) {
         EXPECT_FALSE(load(text));
         EXPECT_EQ(kit.sink.lastText(), error);
     }
+    EXPECT_FALSE(kit.meadow->save(&stream, nullptr, &kit.sink, kit.importData.get()));
+    EXPECT_EQ(kit.sink.lastText(), "a detailed object needs its description");
+    CMemoryReadStream source(stream.bytes);
+    EXPECT_THROW(kit.detailed.loadDetailedObjectStatic(source, nullptr, 0, nullptr, nullptr), std::runtime_error);
 }
 
 // A field of plants a metre apart. They are drawn in groups of neighbours: all that stand in the view, and none that
