@@ -30,5 +30,5 @@ struct CBSPVolume {
 
 // The faces are flat, convex or not, each a list of vertices, and face out of the volume. Faces without area are left
 // out. Throws std::runtime_error for one that is not flat to 1/200 of a unit, or has a vertex that is not there or not
-// finite, and for faces that cross each other all over.
+// finite, for a concave one with more than 500 corners, and for faces that cross each other all over.
 CBSPVolume buildBspVolume(std::span<const CVector3> vertices, std::span<const std::span<const uint32_t>> faces);

@@ -195,6 +195,7 @@ private:
 
 void CBSPTreeBuilder::addFaces(std::span<const CVector3> vertices, std::span<const std::span<const uint32_t>> faces) {
     constexpr uint32_t none = ~0u;
+    constexpr size_t mostCutCorners = 500;  // to cut a face can take the cube of that
     std::vector<uint32_t> points(vertices.size(), none);
     for (size_t i = 0; i < faces.size(); ++i) {
         const auto fail = [i](const char* reason) {
@@ -221,6 +222,7 @@ void CBSPTreeBuilder::addFaces(std::span<const CVector3> vertices, std::span<con
             addPolygon(*plane, std::move(corners));
             continue;
         }
+        if (outline.size() > mostCutCorners) fail(" is concave and has too many corners");
         for (std::vector<uint32_t>& triangle : cutIntoTriangles(std::move(outline)))
             if (const auto own = space_.addPlane(triangle)) addPolygon(*own, std::move(triangle));
     }

@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <numbers>
+#include <numeric>
 
 namespace {
 
@@ -203,6 +204,15 @@ TEST(BspTree, RefusesFacesThatCrossEachOtherAllOver) {
         thicket.faces.push_back({3 * i, 3 * i + 1, 3 * i + 2});
     }
     EXPECT_THROW(thicket.tree(), std::runtime_error);
+}
+
+TEST(BspTree, RefusesToCutFacesWithoutAnEnd) {
+    Mesh comb;
+    for (uint32_t i = 0; i < 20000; ++i) comb.vertices.push_back({static_cast<float>(i), i % 2 ? 1.0f : 5.0f, 0});
+    comb.vertices.insert(comb.vertices.end(), {{20000, 0, 0}, {0, 0, 0}});
+    std::vector<uint32_t>& face = comb.faces.emplace_back(comb.vertices.size());
+    std::iota(face.begin(), face.end(), 0);
+    EXPECT_THROW(comb.tree(), std::runtime_error);
 }
 
 TEST(BspTree, HoldsACurvedVolume) {
