@@ -24,11 +24,14 @@ std::vector<DrawnLights::Lightmap> findLightmaps(const DrawnMaterial& drawn, std
         for (const LightInput& input : inputs) {
             const auto [texture, coordinates] = drawn.object.getLightmapPage(channel, input);
             isLit |= texture != nullptr;
-            if (texture)
+            if (texture) {
                 lightmap.pages.push_back({ComPtr(texture), ComPtr(coordinates->get())});
-            else
-                lightmap.pages.push_back(
-                    {ComPtr<IDirect3DBaseTexture9>(input.type.isSigned() ? internals.grey() : internals.black()), {}});
+                continue;
+            }
+            // Made now: in the middle of a draw, a lack of video memory would take away what is drawn.
+            drawn.object.getDefaultLightmapCoords();
+            lightmap.pages.push_back(
+                {ComPtr<IDirect3DBaseTexture9>(input.type.isSigned() ? internals.grey() : internals.black()), {}});
         }
         if (isLit) lightmaps.push_back(std::move(lightmap));
     }

@@ -47,8 +47,7 @@ struct CachedVariant {
     bool isComplete = false;
 };
 
-// Nothing unless the record can be drawn: cache files may be damaged, and the
-// shaders gone.
+// Nothing unless the record can be drawn: cache files may be damaged, and the shaders gone.
 std::optional<LightCounts> checkRecord(const PassVariant& variant, size_t pass, const EffectRecord& record) {
     Shaders& shaders = variant.effect.effects().shaders();
     if (!shaders.vertexShaders(record.vertexLevel).getShader(record.vertexShader)) return {};

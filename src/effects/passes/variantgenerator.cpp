@@ -71,8 +71,7 @@ bool VariantGenerator::run() {
     return true;
 }
 
-// Passes are fewer the more each one takes. Whatever fits, fewer lights of a
-// kind fit too.
+// Passes are fewer the more each one takes. Whatever fits, fewer lights of a kind fit too.
 GeneratedPass VariantGenerator::generateLargest(CPassDesc& pass, const LightCounts& wanted) {
     if (auto all = tryCounts(pass, wanted)) return std::move(*all);
 
@@ -91,8 +90,7 @@ GeneratedPass VariantGenerator::generateLargest(CPassDesc& pass, const LightCoun
             }
         }
     }
-    // The first pass has the ambient light, too. Later ones without any light
-    // would add nothing.
+    // The first pass has the ambient light, too. Later ones without any light would add nothing.
     if (!largest && pass.isFirst) largest = tryCounts(pass, {});
     pass.counts = largest ? taken : wanted;
     return largest ? std::move(*largest) : generate(pass, true).value();
