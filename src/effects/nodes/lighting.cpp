@@ -120,7 +120,7 @@ half3 color = DynPointLightColors[%0].rgb * saturate(1 - dot(dir, dir));
 std::string shine(const NodeCode& code, const std::string& normal, const std::string& toEye,
                   const std::string& color = "color") {
     return code.fill(
-        "half4 lt = lit(dot(%0, dir), dot(%0, normalize(%1 + dir)), $p);\n"
+        "half4 lt = lit(dot(%0, dir), saturate(dot(%0, normalize(%1 + dir))), $p);\n"
         "lit_color += lt.y * %2;\nslit_color += lt.z * %2;\n",
         {normal, toEye, color});
 }
@@ -130,7 +130,7 @@ void shineBaked(const BakedLight& light, LightmapType::Kind direction, const std
                 const std::string& toEye) {
     light.code.toPixel(R"({
 half3 ldir = %0;
-half sdprod = dot(%1, normalize(%2 + ldir));
+half sdprod = saturate(dot(%1, normalize(%2 + ldir)));
 if (sdprod > 0) {
 slit_color += %3 * pow(sdprod, (half)$p) * %4;
 }
