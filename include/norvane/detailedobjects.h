@@ -26,7 +26,7 @@ struct IGeometryDetailedObject : IGeometry {
     virtual void update(uint32_t microseconds) = 0;  // moves textures, and plants that sway
 
     // Kinds of plants stand in the order of their colours, 0xFFRRGGBB. False, with the old plants in place, for a
-    // picture that cannot be read or means more than four million plants.
+    // picture that cannot be read or means more than four million plants. New plants have no prefabs yet.
     virtual bool generatePlants(const WChar* nativePicturePath, IErrorSink* sink, IGeneric* importData) = 0;
     virtual uint32_t getPlantTypeCount() = 0;
     virtual uint32_t getPlantTypeColor(uint32_t type, IGeneric* importData) = 0;

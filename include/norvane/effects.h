@@ -246,7 +246,7 @@ struct IEffectBuilder : IGeneric {
     static constexpr uint32_t id = 0xced3b530;
 
     virtual IEffectLibrary* getLibrary() = 0;
-    virtual bool isModified() = 0;
+    virtual bool isModified() = 0;  // the graph: who changes values and names of its nodes says so himself
     virtual void setModified(bool modified) = 0;
     virtual void getName(ISafeString* name) = 0;
     virtual void setName(const char* name) = 0;  // ASCII
@@ -293,7 +293,9 @@ struct IEffectLibrary : IBase {
     virtual IEffectBase* getEffect(uint64_t effect) = 0;  // null when there is none; the file has the number in base 36
     virtual IEffectBuilder* createBuilder() = 0;
     virtual IEffectCustom* addEffect(IEffectBuilder* builder, IErrorSink* sink) = 0;
-    // The effect keeps its identifier. Refused, as removing is, while a material uses it.
+    // The effect keeps its identifier. Refused, as removing is, while a material uses it. An editor that shows it adds
+    // the new graph as another effect, gives that one to the materials, replaces, gives them the first one again, and
+    // removes the other.
     virtual IEffectCustom* replaceEffect(IBase* effect, IEffectBuilder* builder, IErrorSink* sink) = 0;
     virtual bool removeEffect(IBase* effect) = 0;
     virtual bool save() = 0;                 // the old file stays when that fails

@@ -123,7 +123,8 @@ struct IGeometryScenery : IGeometry {
     virtual bool intersectRay(const CRay3D& ray, bool edges, IGeneric* importData, float* distance) = 0;
     virtual bool intersectRayAny(const CRay3D& ray, bool edges, IGeneric* importData) = 0;
     virtual IMaterialList* getMaterials() = 0;
-    // The description takes what the stream does not have. The matrix is stored in neither.
+    // The description takes what the stream does not have. Matrix, name, visibility, fog and transparency are stored in
+    // neither.
     virtual bool save(IWOStream* stream, IXmlWriterNode* description, IErrorSink* sink, IGeneric* importData) = 0;
 
     // For bakes, and for the host's own use; the caller releases both. A `count` of 0 takes all materials.
@@ -198,6 +199,7 @@ struct IGeometryRigid : IGeometry {
     virtual IMaterialPV* getMaterialPV(uint32_t material) = 0;
     virtual ILocalEffectParameters* getMaterialParameters(uint32_t material) = 0;
     virtual ISceneRenderList* getSceneRenderList() = 0;
+    // Its shadows, scene renders and baked light. The host keeps the rest, the values of `getMaterialParameters` too.
     virtual bool save(IWOStream* stream, IXmlWriterNode* description, IErrorSink* sink, IGeneric* importData) = 0;
     virtual ISimpleMesh* createSimpleMesh(uint32_t count, const uint32_t* materials, IGeneric* importData) = 0;
     virtual IGeomSampler* createSampler(IGeneric* importData) = 0;
@@ -209,7 +211,7 @@ struct IGeometryRigid : IGeometry {
     virtual bool exportLightmaps(const WChar* nativePrefix, IGeneric* importData) = 0;
     virtual bool isPerVertexLighting() = 0;
     virtual void setPerVertexLighting(bool on) = 0;
-    virtual IGeometryRigid* clone(IGeneric** importData) = 0;  // in no scene, without baked light
+    virtual IGeometryRigid* clone(IGeneric** importData) = 0;  // in no scene, without baked light and own values
     virtual void setListener(IListener* listener) = 0;
 };
 
@@ -249,7 +251,8 @@ struct IGeometryBAnim : IGeometry {
     virtual ISceneRenderList* getSceneRenderList() = 0;
 };
 
-// One object for the scene: its members are lit and cast their shadow as one. They enter and leave scenes with it.
+// One object for the scene: its members are lit and cast their shadow as one. They enter and leave scenes with it. Who
+// ends it before its scene ends them, too.
 struct ICompositeGeometry : IGeometry {
     static constexpr uint32_t id = 0x4a9a8f95;
 

@@ -16,6 +16,8 @@ struct IMaterial : IBase {
     virtual void getName(ISafeString* name) = 0;
     virtual uint32_t getVertexCount() = 0;
     virtual uint32_t getFaceCount() = 0;
+    // Values that the new effect has by the same key names stay, textures too; those of single objects go. The host
+    // writes dynamic geometry anew (`IMaterialDynamic::isContentsLost`).
     virtual void setEffect(IBase* effect, IGeneric* importData) = 0;
     virtual IEffectBase* getEffect() = 0;  // null for one that the library no longer has
     virtual IEffectParameters* getParameters() = 0;
@@ -110,7 +112,7 @@ struct IMaterialDynamic : IMaterial {
     virtual void unlockCoordinates(uint32_t set) = 0;
     virtual bool getBounds(CAabb3D* bounds) = 0;
     virtual void setBounds(const CAabb3D& bounds) = 0;  // without them nothing is drawn
-    // After creation, after the loss of the device, and after a change of what the vertices have.
+    // After creation, after the loss of the device, and after a change of the effect or of what the vertices have.
     virtual bool isContentsLost() = 0;
     virtual void clearContentsLost() = 0;
 };

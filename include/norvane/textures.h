@@ -126,12 +126,13 @@ struct ITextureLibrary : IBase {
     virtual uint64_t addHeightMap(float heightScale, ITBImage* image, const WChar* name) = 0;
     virtual uint64_t addNormalMap(ITBImage* image, const WChar* name) = 0;
     virtual void setCategory(uint64_t identifier, const WChar* category) = 0;
-    // Deletes its files too, except the original. Whoever shows it shows from now on that it is missing.
+    // Deletes its files too, except the original. Whoever shows it shows from now on that it is missing, also when its
+    // name is added again: that gives another identifier.
     virtual void removeTexture(uint64_t identifier) = 0;
     virtual bool hasTexture(uint64_t identifier) = 0;
     virtual ITextureInfo* getTextureInfo(uint64_t identifier) = 0;  // or null
-    // Makes its file again from the original. False, with the old file in place, when that failed; an original of
-    // frames that breaks off raises std::exception. Shown only after `reloadTexture`.
+    // Makes its file again from the original, with the levels that this has. False, with the old file in place, when
+    // that failed; an original of frames that breaks off raises std::exception. Shown only after `reloadTexture`.
     virtual bool rebuildFromMaster(uint64_t identifier) = 0;
     virtual ILibTextureEnum* createEnumerator() = 0;  // the caller releases it
     virtual void reloadTexture(uint64_t identifier) = 0;

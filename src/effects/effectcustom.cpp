@@ -108,6 +108,11 @@ std::span<const TextureSourcePtr> CEffectCustomBase::textures() const {
     });
     for (const auto& [name, number] : summary_.customTextures) {
         const TexturePtr texture = textures.manager().getProceduralTexture(name);
+        if (!texture)
+            effects_.core().log("Effect \"" + std::string(std::string_view(graph_.name)) +
+                                    "\" shows the computed texture \"" + std::string(std::string_view(name)) +
+                                    "\", which tex/procedural.xml does not have",
+                                LogLevel::error);
         CTextureBase& shown = texture ? *texture : textures.manager().textureNotFoundPlaceholder();
         sources[values_.fixedTextures.size() + number] = shown.createInstance();
     }

@@ -141,10 +141,13 @@ void writeEffectGraph(const EffectGraph& graph, xml::CXmlNodeElement& effect) {
 void checkEffectGraph(const EffectGraph& graph) {
     std::string ascii;
     if (!wideToAscii(latin1ToWide(graph.name), ascii)) throw EffectError("invalid effect name");
-    for (const EffectGraphNode& node : graph.nodes)
+    for (uint32_t n = 0; n < graph.nodes.size(); ++n) {
+        const EffectGraphNode& node = graph.nodes[n];
         for (uint32_t i = 0; i < node.inputs.size(); ++i)
             if (!node.inputs[i].isConnected() && node.instance->node().isInputRequired(i))
-                throw EffectError("some of the input pins are not connected");
+                throw EffectError("some of the input pins are not connected: node " + std::to_string(n) + ", input " +
+                                  std::to_string(i));
+    }
 }
 
 std::vector<bool> findSources(const EffectGraph& graph, uint32_t node) {

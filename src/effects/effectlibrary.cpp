@@ -176,7 +176,10 @@ bool CEffectLibrary::save() {
     root->addAttribute(u"Revision", toWideText(revision_));
     for (const auto& [identifier, effect] : custom_) effect->save(root->appendElement(u"Effect"));
     for (const auto& effect : unread_) root->appendChild(effect->clone());
-    if (!writeDocument(effects_.core().vfs(), libraryFile, std::move(root))) return false;
+    if (!writeDocument(effects_.core().vfs(), libraryFile, std::move(root))) {
+        effects_.core().log("Can't write effect/library.xml", LogLevel::error);
+        return false;
+    }
     isModified_ = false;
     return true;
 }

@@ -56,6 +56,8 @@ struct cant_read_file : gen_exception {
 // A generic file that breaks the rules of its format.
 struct bad_format : gen_exception {
     bad_format() : gen_exception("invalid file format") {}
+    explicit bad_format(xml::TextPosition position)  // in one that is XML
+        : gen_exception(u"invalid file format, " + xml::positionText(position)) {}
 };
 
 }  // namespace except

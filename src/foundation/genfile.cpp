@@ -57,10 +57,14 @@ void CGenFileNode::load(CStreamReader& reader) {
             *this = {};
             return;
         }
-        if (xmlReader.token() != xml::CXmlReader::TokenStart) throw except::bad_format();
-        *this = readXml(xmlReader, 1);
-    } catch (const xml::parse_error&) {
-        throw except::bad_format();
+        try {
+            if (xmlReader.token() != xml::CXmlReader::TokenStart) throw except::bad_format();
+            *this = readXml(xmlReader, 1);
+        } catch (const except::bad_format&) {
+            throw except::bad_format(xmlReader.position());
+        }
+    } catch (const xml::parse_error& error) {
+        throw except::bad_format(error.position);
     }
 }
 

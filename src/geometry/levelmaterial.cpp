@@ -22,9 +22,11 @@ void CGeometryLevel::CMatInfo::assignPages(std::vector<LightmapCoords::UVSet>& s
 
 void CGeometryLevel::CMatInfo::setEffect(IBase* effect, IGeneric* importData) {
     const auto* const wanted = queryInterface<CEffectImpl>(effect);
-    if (!wanted || !findSource(importData)) return;
+    const CGeomMaterialLMap* const source = findSource(importData);
+    if (!wanted || !source) return;
     setEffectID(wanted->getID());
-    geometry_.resetLightmaps(importData);
+    build(*source);
+    geometry_.updateLightmaps(*geometry_.findImportData(importData)->pages);
 }
 
 void CGeometryLevel::CMatInfo::setPerVertex(bool perVertex, IGeneric* importData) {

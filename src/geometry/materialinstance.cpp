@@ -19,10 +19,15 @@ CMaterialInstance::~CMaterialInstance() {
     all.pop_back();
 }
 
+// Another effect has cleared it before. New vertices alone leave the object its own values, which refer to the
+// textures.
 void CMaterialInstance::rebuild() {
-    clear();
-    for (const TexturePtr& texture : material_.textures)
-        textures_.push_back(texture ? texture->createInstance() : TextureSourcePtr());
+    effect_.reset();
+    zeros_.reset();
+    if (textures_.empty()) {
+        for (const TexturePtr& texture : material_.textures)
+            textures_.push_back(texture ? texture->createInstance() : TextureSourcePtr());
+    }
     if (CEffectImpl* const effect = material_.streamEffect()) effect_ = effect->createInstance(material_, *this);
     if (effect_) requestLights();
     sceneRenderUsesChanged();

@@ -120,7 +120,8 @@ void CTextureLibrary::removeTexture(uint64_t identifier) {
 
 void CTextureLibrary::writeFiles(const CTexInfo& entry, const TextureFile& file) {
     IVfs& files = textures_.core().vfs();
-    if (!writeFile(files, u"tex/" + entry.name + u".tex", file.content)) throw write_error();
+    const WText path = u"tex/" + entry.name + u".tex";
+    if (!writeFile(files, path, file.content)) throw write_error(("can't write " + platform::toUtf8(path)).c_str());
     // Rather no descriptor than one that would make another file than this.
     const WText descriptor = masterFile(entry.name, u".xml");
     if (!writeDocument(files, descriptor, std::make_unique<xml::CXmlNodeElement>(file.descriptor)))

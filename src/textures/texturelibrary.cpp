@@ -233,11 +233,16 @@ bool CTextureLibrary::saveLibrary(bool writeDescriptions) {
 
     xml::CXmlDocumentData document{std::make_unique<xml::CXmlNodeElement>(u"Textures")};
     for (const auto& [identifier, entry] : entries_) document.root->appendChild(describeTexture(*entry, u"Texture"));
+    const auto reportFailure = [this] { textures_.core().log("Can't write tex/library.xml", LogLevel::error); };
     const ReleasePtr<IVfsWriter> file(textures_.core().vfs().openWriter(libraryFile));
-    if (!file) return false;
+    if (!file) {
+        reportFailure();
+        return false;
+    }
     try {
         memoryToFile(*file, xml::writeDocument(document));
     } catch (const std::exception&) {
+        reportFailure();
         // A host that saves at every change would come back here without end.
         if (!std::exchange(tellsOfFailure_, true)) {
             noteLibraryChanged();

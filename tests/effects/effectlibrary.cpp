@@ -119,7 +119,7 @@ TEST(EffectLibrary, TakesWhatHostsBuild) {
     builder->setName("Glow");
     const uint32_t output = builder->addNode(findEffectNode(202));
     EXPECT_EQ(kit.library.addEffect(builder.get(), &kit.sink), nullptr);
-    EXPECT_EQ(kit.sink.lastText(), "some of the input pins are not connected");
+    EXPECT_EQ(kit.sink.lastText(), "some of the input pins are not connected: node 0, input 0");
     EXPECT_FALSE(kit.library.isModified());
 
     const uint32_t color = builder->addNode(findEffectNode(2));

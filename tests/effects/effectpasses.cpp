@@ -180,7 +180,7 @@ TEST_F(EffectPasses, TakeOnlyTheLightsThatTheyShow) {
 TEST_F(EffectPasses, AreNotMoreThanEight) {
     Material material(effects, litTexture(156), makeQuad(), 40);
     EXPECT_EQ(findPasses(material.drawn, {}).passes.size(), 8u);
-    EXPECT_TRUE(logger.contains("': too many passes"));
+    EXPECT_TRUE(logger.contains(": too many passes"));
     EXPECT_EQ(takeNewEffects().size(), 8u);
     EXPECT_EQ(findPasses(material.drawn, {}).passes.size(), 8u);
     EXPECT_TRUE(takeNewEffects().empty());

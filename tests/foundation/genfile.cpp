@@ -188,7 +188,11 @@ TEST(GenFile, InvalidFiles) {
         {"<r><e></r>", "invalid file format"},
         {"<r><e t='1'>1</e><e t=' 1'>1</e></r> trailing", ""},
     };
-    for (const auto& [file, message] : cases) EXPECT_EQ(faultOf(file), message) << file.substr(0, 80);
+    // In XML, it also says where.
+    for (const auto& [file, message] : cases) {
+        const std::string fault = faultOf(file);
+        EXPECT_EQ(fault.substr(0, fault.find(", row")), message) << file.substr(0, 80);
+    }
 }
 
 TEST(GenFile, DamagedFilesEndInAnError) {

@@ -195,6 +195,30 @@ TEST(LevelGeometry, DrawsSectorsThatAreSeen) {
     EXPECT_EQ(kit.save(), saved);
 }
 
+// Mist ends at its walls.
+TEST(LevelGeometry, StandsInMist) {
+    LevelKit kit(SceneKit::drawing, describeSquares());
+    kit.scene->setAmbientColor({});
+    kit.scene->addGeometry(kit.level.get(), IScene::normal);
+    std::ifstream file(std::string(sampleDataFolder) + "/mesh/crate.xml");
+    const std::string crate{std::istreambuf_iterator(file), {}};
+    CMemoryReadStream stream(crate);
+    IGeneric* data = nullptr;
+    const ReleasePtr<IGeometryStatic> fog(kit.geometry.createGeometryStatic(stream, nullptr, &data));
+    const ReleasePtr<IGeneric> importData(data);
+    uint64_t mist = 0;
+    parseBase36(u"MIST", mist);
+    fog->getMaterials()->getMaterial(0)->setEffect(kit.effects.findEffect(mist)->getInterface(), data);
+    kit.scene->addGeometry(fog.get(), IScene::normal);
+    // Around the near square, and so large that its front stays.
+    const auto blueWith = [&](float length) {
+        fog->setWorldMatrix({{{8, 0, 0}, {0, 8, 0}, {0, 0, length}, {0, -4, 5 + length / 2}}});
+        return static_cast<int>(colorAt(kit.render(), 20, 24) & 0xFF);
+    };
+    EXPECT_GT(blueWith(2), 10);
+    EXPECT_NEAR(blueWith(2), blueWith(6), 3);
+}
+
 // The near square lies in the shade. Rooms that one can look through share a page.
 TEST(LevelGeometry, PutsBakedLightOnAPageForEachPartOfIt) {
     LevelKit kit(SceneKit::drawing, describeSquares());
@@ -221,6 +245,9 @@ TEST(LevelGeometry, PutsBakedLightOnAPageForEachPartOfIt) {
         bake.addShade({-50, 0, 5});
         ASSERT_TRUE(bake.store(*kit.level, object, kit.importData.get(), 4)) << bake.sink.lastText();
         EXPECT_EQ(kit.seen(), "far ");
+        IMaterial* const wall = kit.level->getMaterials()->getMaterial(0);
+        wall->setEffect(wall->getEffect(), kit.importData.get());
+        EXPECT_EQ(kit.seen(), "far ") << "the light stays when an artist tries effects";
     }
     const std::string saved = kit.save();
     kit.load(saved);

@@ -128,6 +128,18 @@ TEST(RigidPicture, ShowsTheLightThatWasBakedOnIt) {
     EXPECT_EQ(crate->getMemorySize(importData.get()), 0u);
 }
 
+TEST(RigidPicture, KeepsItsOwnTextureWhenItsPrefabGetsNewVertices) {
+    CrateKit kit;
+    ReleasePtr<IGeneric> importData;
+    const auto crate = kit.create({0, 0, 10}, nullptr, &importData);
+    ILocalEffectParameters& own = *crate->getMaterialParameters(0);
+    own.setTextureID(0, SceneKit::firstTexture + 1);
+    crate->getPrefab()->generateLightmapCoords(0.2f, importData.get());
+    uint64_t texture = 0;
+    EXPECT_TRUE(own.getTextureID(0, &texture));
+    EXPECT_EQ(texture, SceneKit::firstTexture + 1);
+}
+
 TEST(RigidPicture, HasTheLightOfItsPlace) {
     CrateKit kit;
     kit.scene->setAmbientColor({});

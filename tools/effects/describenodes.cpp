@@ -58,7 +58,7 @@ for it. All effects lie in `effect/library.xml`; those of the sample content are
   `Stream` choose a set of the mesh's vertex data, `ProjIndex` a scene render of the object. Of several outputs of one
   kind, the one counts whose `Profile` fits the graphics card best.
 - What a file leaves out has the value that stands here. When an effect has a mistake, the log says where, and its
-  materials flicker in all colours.
+  materials flicker in all colours; with a mistake in a formula they are not drawn.
 
 A surface has an output for what people see, another one for mirrors and water, and one for the baker of light: here 202,
 204 and 250. Where one is missing, the surface is missing there.

@@ -90,7 +90,8 @@ void store(const PassVariant& variant, CIDBuilder& key, const std::vector<Varian
 // One bad material must not end the frame.
 void generate(const PassVariant& variant, CIDBuilder& key) {
     const Core& core = variant.effect.effects().core();
-    const std::string failure = "Error generating shader text for effect '" + std::string(key.text()) + "'";
+    const std::string failure = "Error generating shader text for effect '" + std::string(key.text()) + "' (\"" +
+                                std::string(std::string_view(variant.effect.graph().name)) + "\")";
     VariantGenerator generator(variant);
     try {
         if (!generator.run()) core.log(failure + ": too many passes", LogLevel::shaderError);
