@@ -117,10 +117,13 @@ void addCrossings(const Grid& grid, const Corners& triangle, uint32_t surface, s
                     const uint32_t edge = 3 * (line + static_cast<uint32_t>(point) * grid.strides[axis]) + axis;
                     crossings.push_back({edge, static_cast<uint8_t>(depth * 255), normal[axis] > 0, surface});
                 };
-                add(before, at - before);
-                // Of faces in one plane, which lies on a point, all must be on the same side of it: so on both.
-                if (at - before < tolerance) add(before - 1, 1);
-                if (at - before > 1 - tolerance) add(before + 1, 0);
+                const float nearest = std::round(at);
+                if (std::abs(at - nearest) > tolerance) {
+                    add(before, at - before);
+                } else {  // all faces of one plane must be on the same side of the point: so they are on both
+                    add(nearest - 1, 1);
+                    add(nearest, 0);
+                }
             }
         }
     }
@@ -329,7 +332,11 @@ void RoomFinder::lookAround() {
         look(point, near, !near.looksAhead);
         look(next, far, far.looksAhead);
         if (near.surface < build_.levelFaceCount || near.surface != far.surface) continue;
-        const std::pair sides(spaces_[near.looksAhead ? next : point], spaces_[near.looksAhead ? point : next]);
+        // Where it lies on a point, what counts is behind that one.
+        const uint32_t stride = next - point;
+        const uint32_t before = spaces_[near.depth == 0 ? point - stride : point];
+        const uint32_t after = spaces_[near.depth == 255 ? next + stride : next];
+        const std::pair sides(near.looksAhead ? after : before, near.looksAhead ? before : after);
         ++openings_[near.surface - build_.levelFaceCount].sides[sides];
     }
 }
@@ -369,7 +376,7 @@ void RoomFinder::joinRooms() {
         uint32_t front = numberRoom(spaces.first), back = numberRoom(spaces.second);
         CObb3D doorway = box;
         if (front == RoomPlan::outside) std::swap(front, back);
-        if (back != RoomPlan::outside) doorway.extents.z += wallThickness;
+        doorway.extents.z += wallThickness;
         plan.openings.push_back({{front, back}, doorway});
     }
     const CVector3 margin = CVector3{1, 1, 1} * grid_.step;

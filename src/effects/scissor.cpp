@@ -23,7 +23,8 @@ struct PixelRange {
 }  // namespace
 
 std::optional<ScreenRect> findSeenRectangle(const CObb3D& box, const CViewRenderInfo& view) {
-    const std::optional<ScreenRect> rectangle = projectObbScreenRect(view.viewProjection, box);
+    // What lies behind the plane of a mirror may still lie behind the eye.
+    const std::optional<ScreenRect> rectangle = projectObbScreenRect(view.openViewProjection, box);
     const bool isSeen =
         rectangle && rectangle->min.x < 1 && rectangle->max.x > -1 && rectangle->min.y < 1 && rectangle->max.y > -1;
     return isSeen ? rectangle : std::nullopt;

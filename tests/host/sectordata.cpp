@@ -277,6 +277,32 @@ TEST(SectorData, FindsTheRoomsBetweenWallsAndPortals) {
     }
 }
 
+// Wherever a portal lies between the points that the host looks at, or on them, as the first one does.
+TEST(SectorData, JoinsTheRoomsOnBothSidesOfAPortal) {
+    constexpr float ends[] = {0, 4.062f, 8, 12};
+    Mesh mesh;
+    for (int room = 0; room < 3; ++room) {
+        mesh.addBox({0, 0, ends[room]}, {6, 3, ends[room + 1]}, true);
+        const auto sides = mesh.indices.end() - 6 * 6;
+        if (room > 0) mesh.indices.erase(sides + 5 * 6, sides + 6 * 6);
+        if (room < 2) mesh.indices.erase(sides + 2 * 6, sides + 3 * 6);
+    }
+    for (const float z : {ends[1], ends[2]})
+        mesh.addPortal({{-0.1f, -0.1f, z}, {6.1f, -0.1f, z}, {6.1f, 3.1f, z}, {-0.1f, 3.1f, z}});
+    const Sectors sectors = mesh.build();
+    ASSERT_TRUE(sectors) << wideToUtf8(mesh.error);
+    EXPECT_EQ(sectors->getSectorCount(), 3u);
+    for (uint32_t i = 0; i < 2; ++i) {
+        auto& portal = static_cast<engine::IPortal&>(*sectors->getLink(i));
+        std::vector<uint32_t> sides = {portal.getSectorOnSide(0), portal.getSectorOnSide(1)};
+        std::ranges::sort(sides);
+        std::vector<uint32_t> rooms = sectorsAt(*sectors, {3, 1, ends[i] + 2});
+        rooms.push_back(sectorsAt(*sectors, {3, 1, ends[i + 1] + 2}).at(0));
+        std::ranges::sort(rooms);
+        EXPECT_EQ(sides, rooms);
+    }
+}
+
 // Of rooms that one sees from inside alone. The first one is a yard without a ceiling, which outer faces close.
 TEST(SectorData, LeadsOutThroughOuterFaces) {
     Mesh mesh;
@@ -293,7 +319,7 @@ TEST(SectorData, LeadsOutThroughOuterFaces) {
     ASSERT_EQ(sectors->getExteriorLinkCount(), 1u);
     const CObb3D box = static_cast<engine::IExteriorLink&>(*sectors->getLink(0)).getBox();
     EXPECT_NEAR(length(box.center - CVector3{3, 3, 3}), 0, 1e-4f);
-    EXPECT_NEAR(length(box.extents - CVector3{3, 3, 0}), 0, 1e-4f);
+    EXPECT_NEAR(length(box.extents - CVector3{3, 3, 0.5f}), 0, 1e-4f) << "also for who has hardly left";
     EXPECT_EQ(sectorsAt(*sectors, {3, 4, 3}).size(), 0u);
 }
 
