@@ -49,6 +49,11 @@ Figure::Figure(renderer::IRenderer& renderer, const Element& description)
     pose(description.get("place", CMatrix()));
 }
 
+void Figure::end() {
+    body_->release();
+    geometry_->release();
+}
+
 size_t Figure::findBone(std::string_view name) const {
     const auto found = std::ranges::find(bones_, name, &Bone::name);
     if (found == bones_.end()) throw std::runtime_error("there is no bone " + std::string(name));

@@ -19,6 +19,7 @@ public:
     Figure(renderer::IRenderer& renderer, const Element& description);
 
     renderer::ICompositeGeometry& geometry() { return *geometry_; }  // belongs to the scene that it is in
+    void end();                                                      // where its scene goes on without it
 
     // Throws std::runtime_error when there is none with the name.
     size_t findBone(std::string_view name) const;

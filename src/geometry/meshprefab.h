@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/lists.h"
 #include "geometry/prefab.h"
 #include "norvane/host.h"
 
@@ -38,7 +39,7 @@ public:
     }
 
     void addInstance(Instance& instance) { instances_.push_back(&instance); }
-    void removeInstance(Instance& instance) { std::erase(instances_, &instance); }
+    void removeInstance(Instance& instance) { eraseFromBack(instances_, &instance); }
 
     bool hasImportData() const final { return source_ != nullptr; }
     void dropImportData() final { source_.reset(); }

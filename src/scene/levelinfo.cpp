@@ -50,8 +50,18 @@ bool CLevelInfo::placeEntity(CGeomEntity& entity) {
         sectors_.intersectBox(box, &callback);
     }
     setEntitySectors(entity, found_);
-    // What stands in a yard between the rooms is in no sector: it is seen from outside, or never.
-    return side < 0 && !found_.empty();
+    // What stands in a yard between the rooms is in no sector: it is seen from outside, or never. The sectors' bounds
+    // hold such yards, too.
+    return side < 0 && !found_.empty() && (bound_ || !isInExit(box, found_));
+}
+
+bool CLevelInfo::isInExit(const CObb3D& box, std::span<const uint32_t> sectors) const {
+    const uint32_t portalCount = sectors_.getPortalCount();
+    for (uint32_t i = 0; i < sectors_.getExteriorLinkCount(); ++i) {
+        auto& exit = static_cast<engine::IExteriorLink&>(*sectors_.getLink(portalCount + i));
+        if (std::ranges::count(sectors, exit.getInnerSector()) && testObbObb(exit.getBox(), box)) return true;
+    }
+    return false;
 }
 
 void CLevelInfo::setEntitySectors(CGeomEntity& entity, std::span<const uint32_t> sectors) {
@@ -77,7 +87,8 @@ void CLevelInfo::addEntitySlot() {
 
 void CLevelInfo::removeEntitySlot(CGeomEntity& entity) {
     leaveSectors(entity);
-    entitySectors_.erase(entitySectors_.begin() + entity.index());
+    std::swap(entitySectors_[entity.index()], entitySectors_.back());  // as the scene does
+    entitySectors_.pop_back();
 }
 
 }  // namespace renderer

@@ -45,6 +45,8 @@ public:
     std::span<const uint32_t> sectorsOf(const CGeomEntity& entity) const;
     // Finds an entity's sectors by its box. True when it stands wholly inside the level.
     bool placeEntity(CGeomEntity& entity);
+    // Whether a box, in the level's space, that touches these sectors reaches into an opening to the world outside.
+    bool isInExit(const CObb3D& box, std::span<const uint32_t> sectors) const;
     // Its sectors were found by other means. Those that the level does not have are left out.
     void setEntitySectors(CGeomEntity& entity, std::span<const uint32_t> sectors);
 

@@ -1,3 +1,4 @@
+#include "foundation/lists.h"
 #include "geomath/abtree.h"
 #include "geomath/boxtests.h"
 #include "scene/lightregistry.h"
@@ -60,7 +61,7 @@ CDynamicLightReceiver::CDynamicLightReceiver(CSceneLightRegistry& registry, CLig
 }
 
 CDynamicLightReceiver::~CDynamicLightReceiver() {
-    std::erase(registry_.dynamicReceivers_, this);
+    eraseFromBack(registry_.dynamicReceivers_, this);
 }
 
 void CDynamicLightReceiver::setTransform(const CMatrix& world) {

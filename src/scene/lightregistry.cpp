@@ -1,5 +1,6 @@
 #include "scene/lightregistry.h"
 
+#include "foundation/lists.h"
 #include "scene/shadowcaster.h"
 
 namespace renderer {
@@ -103,8 +104,8 @@ void CSceneLightRegistry::add(CLightReceiverRecord& receiver) {
 }
 
 void CSceneLightRegistry::remove(CLightReceiverRecord& receiver) {
-    for (const CLightImplDynamic* const light : receiver.lights_) std::erase(find(*light).receivers, &receiver);
-    std::erase(receivers_, &receiver);
+    for (const CLightImplDynamic* const light : receiver.lights_) eraseFromBack(find(*light).receivers, &receiver);
+    eraseFromBack(receivers_, &receiver);
 }
 
 CSceneLightRegistry::DynamicLight& CSceneLightRegistry::find(const CLightImplDynamic& light) {

@@ -15,13 +15,6 @@ namespace renderer {
 
 namespace {
 
-// Takes one object out of a list whose members know their places.
-template <typename Object>
-void eraseNumbered(std::vector<Object*>& list, uint32_t index, uint32_t Object::*place) {
-    list.erase(list.begin() + index);
-    for (size_t i = index; i < list.size(); ++i) list[i]->*place = static_cast<uint32_t>(i);
-}
-
 CGeometryImpl& implementationOf(IBase& geometry) {
     return *queryInterface<CGeometryImpl>(&geometry);
 }
@@ -51,6 +44,7 @@ CScene::CScene(Scenes& scenes) : scenes_(scenes), skyBox_(scenes.core()) {
 
 CScene::~CScene() {
     scenes_.core().removeCallback(this);
+    levelListener_ = nullptr;
     while (!geometries_.empty()) {  // from the back, where nothing has to move up
         CGeometryImpl* const geometry = geometries_.back().geometry;
         geometry->leaveScene();
@@ -124,10 +118,11 @@ void CScene::removeGeometry(IBase* object) {
 }
 
 void CScene::removeGeometryEntry(CGeometryImpl& geometry) {
-    for (CRootSceneView* view : views_) view->removeGeometry(geometry.sceneIndex_);
-    geometries_.erase(geometries_.begin() + geometry.sceneIndex_);
-    for (size_t i = geometry.sceneIndex_; i < geometries_.size(); ++i)
-        geometries_[i].geometry->sceneIndex_ = static_cast<uint32_t>(i);
+    // It stands where it came, or before that when others have left.
+    uint32_t index = std::min(geometry.sceneIndex_, getGeometryCount() - 1);
+    while (geometries_[index].geometry != &geometry) --index;
+    for (CRootSceneView* view : views_) view->removeGeometry(index);
+    geometries_.erase(geometries_.begin() + index);
     geometry.scene_ = nullptr;
 }
 
@@ -176,7 +171,10 @@ void CScene::addEntity(CGeomEntity& entity) {
 
 void CScene::removeEntity(CGeomEntity& entity) {
     for (CLevelInfo* level : levels_) level->removeEntitySlot(entity);
-    eraseNumbered(entities_, entity.index_, &CGeomEntity::index_);
+    // In no particular order: a world has thousands, and drops hundreds of them while people play.
+    entities_.back()->index_ = entity.index_;
+    entities_[entity.index_] = entities_.back();
+    entities_.pop_back();
 }
 
 void CScene::addLevel(CLevelInfo& level) {
@@ -188,7 +186,8 @@ void CScene::addLevel(CLevelInfo& level) {
 
 void CScene::removeLevel(CLevelInfo& level) {
     visibility_.removeLevel(level);
-    eraseNumbered(levels_, level.index_, &CLevelInfo::index_);
+    levels_.erase(levels_.begin() + level.index_);
+    for (size_t i = level.index_; i < levels_.size(); ++i) levels_[i]->index_ = static_cast<uint32_t>(i);
     levelsChanged();
 }
 

@@ -1,5 +1,6 @@
 #include "scene/shadowcaster.h"
 
+#include "foundation/lists.h"
 #include "geomath/boxtests.h"
 #include "norvane/host.h"
 #include "scene/lightregistry.h"
@@ -16,7 +17,7 @@ CShadowCaster::CShadowCaster(CSceneLightRegistry& registry, CGeomEntity& entity,
 
 CShadowCaster::~CShadowCaster() {
     entity_.shadowCaster_ = nullptr;
-    std::erase(registry_.casters_, this);
+    eraseFromBack(registry_.casters_, this);
 }
 
 void CShadowCaster::setParameters(const CPrefabShadowsParam& parameters) {

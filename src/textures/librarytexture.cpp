@@ -1,5 +1,6 @@
 #include "textures/librarytexture.h"
 
+#include "foundation/lists.h"
 #include "textures/texturelibrary.h"
 
 #include <algorithm>
@@ -12,7 +13,7 @@ public:
         show(texture.content());
         texture.instances_.push_back(this);
     }
-    ~CInstance() override { std::erase(texture_->instances_, this); }
+    ~CInstance() override { eraseFromBack(texture_->instances_, this); }
 
     void show(CTextureBase& content) { content_ = content.createInstance(); }
 

@@ -33,3 +33,37 @@ TEST(Rooms, ShowTheNextOneThroughTheDoorAlone) {
     draw({-8, 0, 7});  // close to the wall, from where one sees nothing through the door
     EXPECT_EQ(statistics.draws, 4u);
 }
+
+// Two wings with a yard between them, and a red beam that reaches out of a door.
+TEST(Rooms, ShowWhatReachesIntoAYardAlsoWhereTheDoorIsOutOfView) {
+    FrameKit kit;
+    kit.createView();
+    const ReleasePtr<engine::ISectorData> sectors(host::createSectorData(host::RoomPlan::read(R"(<Rooms>
+            <Room name="west" from="-20, -3, 0" to="-5, 3, 10"/>
+            <Room name="east" from="5, -3, 0" to="20, 3, 10"/>
+            <Opening rooms="west" from="-5, -2, 4" to="-5, 2, 6"/>
+        </Rooms>)")));
+    const CLevelInfo level(*kit.scene, *sectors, nullptr, {}, false);
+    kit.add({{{{-3, 0, 5}, {6, 0.5f, 0.5f}}, {1, 0, 0}}});
+    SceneKit::aim(*kit.view->getCamera(), {0, 0, 0}, {0, 0, 1});
+    EXPECT_EQ(colorAt(kit.render(), 32, 24), 0xFFFF0000);
+}
+
+TEST(Rooms, KnowWhoStaysWhenOthersLeave) {
+    SceneKit kit;
+    const ReleasePtr<engine::ISectorData> sectors(host::createSectorData(host::RoomPlan::read(R"(<Rooms>
+            <Room name="hall" from="0, 0, 0" to="9, 3, 8"/>
+            <Room name="kitchen" from="0, 0, 8" to="9, 3, 16"/>
+            <Opening rooms="hall, kitchen"/>
+        </Rooms>)")));
+    const CLevelInfo level(*kit.scene, *sectors, nullptr, {}, false);
+    const auto stand = [&](float z) {
+        return std::make_unique<CGeomEntity>(*kit.scene, CObb3D{{4, 1, z}, {0.5f, 0.5f, 0.5f}});
+    };
+    auto guest = stand(2);
+    const auto host = stand(3), cook = stand(12);
+    kit.scene->updateFrame();
+    guest.reset();
+    EXPECT_EQ(level.sectorsOf(*host).front(), 0u);
+    EXPECT_EQ(level.sectorsOf(*cook).front(), 1u);
+}
