@@ -63,17 +63,24 @@ void forEachTexelAtEdges(const std::array<CVector2, 3>& corners, Visit&& visit) 
         const CVector2 &from = corners[i], &to = corners[next];
         const float longest = std::max(std::abs(to.x - from.x), std::abs(to.y - from.y));
         const int steps = static_cast<int>(longest * 2) + 1;  // half a texel at most
-        for (int step = 0; step <= steps; ++step) {
+        const float wayX = to.x - from.x, wayY = to.y - from.y, square = wayX * wayX + wayY * wayY;
+        // Not with the point of the step that comes to a position first: light would move along the edge.
+        const auto visitNearest = [&](int32_t x, int32_t y) {
+            const float along = (static_cast<float>(x) - from.x) * wayX + (static_cast<float>(y) - from.y) * wayY;
             CVector3 weights;
-            weights[next] = static_cast<float>(step) / static_cast<float>(steps);
+            weights[next] = square > 0 ? std::clamp(along / square, 0.0f, 1.0f) : 0;
             weights[i] = 1 - weights[next];
-            const float x = from.x * weights[i] + to.x * weights[next], y = from.y * weights[i] + to.y * weights[next];
+            visit(x, y, weights);
+        };
+        for (int step = 0; step <= steps; ++step) {
+            const float part = static_cast<float>(step) / static_cast<float>(steps);
+            const float x = from.x + wayX * part, y = from.y + wayY * part;
             const auto left = static_cast<int32_t>(std::floor(x + nothing)),
                        right = static_cast<int32_t>(std::ceil(x - nothing));
             const auto top = static_cast<int32_t>(std::floor(y + nothing)),
                        bottom = static_cast<int32_t>(std::ceil(y - nothing));
             for (int32_t row = top; row <= bottom; ++row)
-                for (int32_t column = left; column <= right; ++column) visit(column, row, weights);
+                for (int32_t column = left; column <= right; ++column) visitNearest(column, row);
         }
     }
 }

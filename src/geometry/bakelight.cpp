@@ -52,8 +52,11 @@ public:
           mesh_(mesh),
           offsets_(mesh.getFaceOffsets()) {}
 
-    // This is what takes the time.
-    FaceLightings lightFaces(const LightUsers& users) const {
+    // This is what takes the time. The pictures for each type, in the order of `users`: the texels that they are made
+    // of take thirty times their memory, and are there for one material at a time.
+    std::vector<CFacePictures> lightFaces(const LightUsers& users) const {
+        std::vector<CFacePictures> pictures;
+        for (const auto& [type, materials] : users) pictures.emplace_back(request_, type, offsets_.back());
         std::vector<uint32_t> quantities(mesh_.materials.size());
         for (const auto& [type, materials] : users)
             for (const uint32_t material : materials) quantities[material] |= type.getTexelSize();
@@ -61,26 +64,23 @@ public:
         for (size_t i = 0; i < quantities.size(); ++i)
             if (quantities[i]) area += mesh_.materials[i]->getSurfaceArea();
 
-        FaceLightings lights(offsets_.back());
         for (uint32_t i = 0; i < quantities.size(); ++i) {
             if (!quantities[i]) continue;
+            FaceLightings lights(offsets_.back());
             const float own = mesh_.materials[i]->getSurfaceArea();
             CProgressPart part(request_.progress, done / area, own / area);
             const std::vector<CLightmapBuilderScene::TexelFace> faces = prepareFaces(i, lights);
             scene_.lightTexels(quantities[i], request_.channel, request_.object, faces,
                                request_.progress ? &part : nullptr);
+            for (size_t kind = 0; const auto& [type, materials] : users) {
+                if (std::ranges::find(materials, i) != materials.end())
+                    for (uint32_t face = offsets_[i]; face < offsets_[i + 1]; ++face)
+                        pictures[kind].add(face, *lights[face]);
+                ++kind;
+            }
             done += own;
         }
         if (request_.progress) request_.progress->report(1);
-        return lights;
-    }
-
-    CFacePictures makePictures(const LightmapType& type, std::span<const uint32_t> materials,
-                               const FaceLightings& lights) const {
-        CFacePictures pictures(request_, type, offsets_.back());
-        for (const uint32_t material : materials)
-            for (uint32_t face = offsets_[material]; face < offsets_[material + 1]; ++face)
-                pictures.add(face, *lights[face]);
         return pictures;
     }
 
@@ -248,10 +248,10 @@ BakedLight bakeLight(const BakeRequest& request, const CGeomImportData& mesh, co
     result.materials.resize(materials.size());
     if (request.atlas.density) {
         const LightUsers users = materials.collectLightmapTypes(atVertices);
-        const FaceLightings lights = bake.lightFaces(users);
-        for (const auto& [type, chosen] : users) {
-            const CFacePictures pictures = bake.makePictures(type, chosen, lights);
-            bake.storePages(pictures, chosen, layOut(pictures, chosen), lightmaps, result);
+        const std::vector<CFacePictures> pictures = bake.lightFaces(users);
+        for (size_t kind = 0; const auto& [type, chosen] : users) {
+            bake.storePages(pictures[kind], chosen, layOut(pictures[kind], chosen), lightmaps, result);
+            ++kind;
         }
     }
     for (uint32_t i = 0; i < materials.size(); ++i) {

@@ -235,21 +235,26 @@ void CLightingGridBuilder::addLight(uint16_t light, IProgressCallback* progress,
     }
     tarvix_.flush();
 
+    ListSteps steps;
     for (size_t cell = 0; cell < spaces_.size(); ++cell) {
         if (spaces_[cell] == Space::solid) continue;
         const auto& [mask, sum] = lighting[cell];
         const int reached = 8 - std::popcount(mask);
         const auto share = static_cast<uint8_t>(reached ? sum / reached : 0);
-        addToList(cell, {light, share ? mask : uint8_t{255}, share});
+        addToList(cell, {light, share ? mask : uint8_t{255}, share}, steps);
     }
 }
 
-void CLightingGridBuilder::addToList(size_t cell, const CLightingGridBuildData::CellLight& light) {
+void CLightingGridBuilder::addToList(size_t cell, const CLightingGridBuildData::CellLight& light, ListSteps& steps) {
     const CLightingGridBuildData::LightList*& lights = data_.cells[cell].lights;
-    CLightingGridBuildData::LightList longer = *lights;
-    longer.push_back(light);
-    const auto previous = data_.lightLists.find(*lights);
-    const auto next = data_.lightLists.try_emplace(std::move(longer)).first;
+    const auto [step, isNew] = steps.try_emplace({lights, light});
+    auto& [previous, next] = step->second;
+    if (isNew) {
+        CLightingGridBuildData::LightList longer = *lights;
+        longer.push_back(light);
+        previous = data_.lightLists.find(*lights);
+        next = data_.lightLists.try_emplace(std::move(longer)).first;
+    }
     ++next->second;
     lights = &next->first;
     if (--previous->second == 0) data_.lightLists.erase(previous);

@@ -48,7 +48,11 @@ private:
     void forEachBlock(uint32_t edge, Visit visit) const;
     template <typename Cast>
     void addLight(uint16_t light, IProgressCallback* progress, Cast castSample);
-    void addToList(size_t cell, const CLightingGridBuildData::CellLight& light);
+    // From a list, by what a light adds to it, to the longer one. Most cells take the same steps.
+    using ListPlace = std::map<CLightingGridBuildData::LightList, uint32_t>::iterator;
+    using ListSteps = std::map<std::pair<const CLightingGridBuildData::LightList*, CLightingGridBuildData::CellLight>,
+                               std::pair<ListPlace, ListPlace>>;
+    void addToList(size_t cell, const CLightingGridBuildData::CellLight& light, ListSteps& steps);
 
     CTarvix& tarvix_;
     CLightingGridBuildData data_;

@@ -88,14 +88,19 @@ public:
           progress_(progress),
           guard_(*scene.tarvix_) {}
 
-    // Light from the lamps is under way to it from now on.
-    void add(TexelLighting& record, const CVector3& normal, const CLightmapLight::Receiver& receiver) {
+    // Light from the lamps is under way to it from now on. Each side is lit a little in front of it, so far.
+    void add(TexelLighting& record, const CVector3& normal, const CLightmapLight::Receiver& receiver, float gap = 0) {
         const auto [tangent, bitangent] = buildOrthonormalBasis(normal);
         record = {};
         record.basis = {tangent, bitangent, normal};
-        for (const CLightmapLight* light : lights_)
-            expected_ += light->litAll(record, *scene_.tarvix_, receiver, wanted(front), wanted(reverse), this);
-        texels_.push_back({record, receiver});
+        const Texel& texel = texels_.emplace_back(record, receiver, gap);
+        const auto light = [&](const CLightmapLight::Receiver& place, bool lightsFront, bool lightsReverse) {
+            for (const CLightmapLight* lamp : lights_)
+                expected_ += lamp->litAll(record, *scene_.tarvix_, place, lightsFront, lightsReverse, this);
+        };
+        if (gap == 0) return light(receiver, wanted(front), wanted(reverse));
+        if (wanted(front)) light(texel.placeOf(front), true, false);
+        if (wanted(reverse)) light(texel.placeOf(reverse), false, true);
     }
 
     void finish() {
@@ -110,9 +115,16 @@ private:
     enum Side : size_t { front, reverse };
     struct Texel {
         TexelLighting& record;
-        CLightmapLight::Receiver place;
+        CLightmapLight::Receiver receiver;
+        float gap;
         // Of the sky and of light that bounced. It joins the record last, for until then rays add to that.
         std::array<std::array<ColorRGB, 3>, 2> surroundings = {};
+
+        CLightmapLight::Receiver placeOf(Side side) const {
+            CLightmapLight::Receiver place = receiver;
+            place.position += record.basis[2] * (side == front ? gap : -gap);
+            return place;
+        }
     };
 
     uint32_t wanted(Side side) const {
@@ -131,11 +143,12 @@ private:
     }
     void gatherSurroundings(Texel& texel, Side side) const {
         const auto towards = [&](size_t i) { return side == front ? texel.record.basis[i] : -texel.record.basis[i]; };
+        const CLightmapLight::Receiver place = texel.placeOf(side);
         for (size_t i = 0; i < 3; ++i) {
             if (channel_ != skyChannel || !(wanted(side) & LightQuantities::basisColor0 << i)) continue;
-            texel.surroundings[side][i] = sky_.measure(texel.place, towards(i));
+            texel.surroundings[side][i] = sky_.measure(place, towards(i));
         }
-        const ColorRGB bounced = scene_.gatherPhotons(texel.place.position, towards(2), object_.getGatherRadius());
+        const ColorRGB bounced = scene_.gatherPhotons(place.position, towards(2), object_.getGatherRadius());
         for (ColorRGB& color : texel.surroundings[side]) color += bounced;
     }
 
@@ -277,7 +290,7 @@ void CLightmapBuilderScene::lightVertexRecords(uint32_t quantities, uint32_t cha
     const std::vector<CVector3> places = placeVertices(object, {positions, records.size()}, normals);
     Pass pass(*this, quantities, channel, object, uses, nullptr);
     for (size_t i = 0; i < records.size(); ++i)
-        pass.add(records[i], transformDirection(normals[i], object.placement()), {places[i]});
+        pass.add(records[i], transformDirection(normals[i], object.placement()), {places[i]}, gapToEdges(places[i]));
     pass.finish();
 }
 

@@ -2,6 +2,7 @@
 
 #include "foundation/math.h"
 #include "lighting/lightinggridbuilder.h"
+#include "lighting/lightmapobject.h"
 #include "lighting/photonmap.h"
 #include "textures/texturedata.h"
 
@@ -47,6 +48,16 @@ struct LitAllResult final : CTarvix::CIntersectionResult {
     CLightmapLight::ILitAllCallback* callback;
 };
 
+// The face that is lit casts no shadow on itself. Where its shading normal turns to a light that its plane turns away
+// from, an opaque one would let that light through from the other side. The order of the corners does not matter: those
+// of mirrored meshes run the other way round.
+bool isBehindFace(const CLightmapLight::Receiver& receiver, const CVector3& normal, const CVector3& direction) {
+    const CLightmapObject& object = *receiver.object;
+    if (object.mesh().getFaceFlags()[receiver.face]) return false;
+    const CVector3 plane = transformDirection(object.getFaceNormal(receiver.face), object.placement());
+    return dot(direction, plane) * dot(plane, normal) * dot(direction, normal) < 0;
+}
+
 }  // namespace
 
 void CLightmapLight::lit(ColorRGB& target, CTarvix& tarvix, const Receiver& receiver, const CVector3& faceNormal,
@@ -64,6 +75,7 @@ bool CLightmapLight::litAll(TexelLighting& texel, CTarvix& tarvix, const Receive
     if (!arrival) return false;
     const bool inFront = dot(arrival->direction, texel.basis[2]) < 0;
     if (!(inFront ? front : reverse)) return false;
+    if (receiver.object && isBehindFace(receiver, texel.basis[2], arrival->direction)) return false;
     tarvix.castShadow(new LitAllResult(texel, inFront ? 0 : 1, arrival->direction, arrival->color, callback),
                       arrival->shadowRay, arrival->distance, receiver.object, receiver.face, arrival->mode);
     return true;

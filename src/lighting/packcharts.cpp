@@ -273,11 +273,12 @@ private:
     // Large charts go first; among those of similar size, the one that fits best. Its place is noted.
     std::optional<size_t> chooseNext(std::span<const size_t> left) {
         constexpr float similar = 1.2f;
+        constexpr size_t mostCompared = 256;  // thousands may be of one size
         std::optional<size_t> best;
         uint32_t bestScore = UINT32_MAX;
         for (size_t i = 0; i < left.size(); ++i) {
             const Chart& chart = charts_[left[i]];
-            if (best && chart.area * similar < charts_[left[*best]].area) break;
+            if (best && (chart.area * similar < charts_[left[*best]].area || i == mostCompared)) break;
             for (size_t turn = 0; turn < chart.turns.size(); ++turn) {
                 const uint32_t holes = chart.turns[turn].raster.holes;
                 if (holes >= bestScore) continue;

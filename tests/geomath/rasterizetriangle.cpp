@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <cmath>
 #include <limits>
 #include <utility>
 #include <vector>
@@ -43,6 +44,15 @@ TEST(RasterizeTriangle, VisitsPositionsRowByRow) {
         EXPECT_EQ(positionsIn(triangle), expected) << triangle[0].x << " " << triangle[0].y;
         EXPECT_EQ(positionsIn({triangle[0], triangle[2], triangle[1]}), expected) << "the other way round";
     }
+}
+
+// Light would move along an edge that is read elsewhere than right beside a position.
+TEST(RasterizeTriangle, ReadsEdgesWhereTheyAreNearest) {
+    const Triangle narrow = {{{0.25f, 0.5f}, {7.75f, 0.5f}, {4, 0.5f}}};
+    forEachTexelAtEdges(narrow, [&](int x, int, const CVector3& weights) {
+        const float place = narrow[0].x * weights.x + narrow[1].x * weights.y + narrow[2].x * weights.z;
+        EXPECT_LE(std::abs(place - static_cast<float>(x)), 0.251f) << x;
+    });
 }
 
 TEST(RasterizeTriangle, StopsWhenItsVisitorHasEnough) {

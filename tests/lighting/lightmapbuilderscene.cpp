@@ -201,6 +201,33 @@ TEST_F(BakeWithoutSky, KeepsTheSunOutOfAClosedRoom) {
     }
 }
 
+TEST_F(BakeWithoutSky, LightsBothSidesOfACloth) {
+    constexpr ColorRGB above = {1, 1, 1}, below = {0, 0.5f, 0};
+    constexpr CVector3 corners[] = {{-1, 0, -1}, {-1, 0, 1}, {1, 0, 1}, {1, 0, -1}}, normals[] = {up, up, up, up};
+    constexpr uint32_t faces[] = {0, 1, 2, 0, 2, 3}, mirrored[] = {0, 2, 1, 0, 3, 2};
+    bake.scene->addDirectionalLight("above", down, above, 1, 0, 0);
+    bake.scene->addDirectionalLight("below", up, below, 1, 0, 0);
+    for (const uint32_t* const order : {faces, mirrored}) {
+        ILightmapObject& cloth = *bake.scene->addObject(4, corners, 2, order, {}, new PlainSampler(1, {1, 1, 1}, up));
+        std::array<TexelLighting, 4> vertices;
+        bake.scene->lightVertexRecords(allOfBothSides, 0, cloth, vertices, corners, normals);
+        for (const TexelLighting& vertex : vertices) EXPECT_EQ(vertex.allColor, (std::array{above, below}));
+        for (const TexelLighting& texel : bake.light(cloth, 4, allOfBothSides))
+            EXPECT_EQ(texel.allColor, (std::array{above, below}));
+        bake.scene->removeObject(&cloth);
+    }
+}
+
+// The sun stands below the floor, but not behind the normal that makes it look round.
+TEST_F(BakeWithoutSky, KeepsTheSunBehindFacesThatLookRound) {
+    constexpr CVector3 corners[] = {{-1, 0, -1}, {-1, 0, 1}, {1, 0, 1}, {1, 0, -1}};
+    constexpr uint32_t faces[] = {0, 1, 2, 0, 2, 3};
+    const CVector3 leaning = normalizeVector3({1, 1, 0});
+    ILightmapObject& floor = *bake.scene->addObject(4, corners, 2, faces, {}, new PlainSampler(1, {1, 1, 1}, leaning));
+    bake.scene->addDirectionalLight("sun", normalizeVector3({-1, 0.5f, 0}), {1, 1, 1}, 1, 0, 0);
+    for (const TexelLighting& texel : bake.light(floor, 4)) EXPECT_EQ(texel.allColor[0], ColorRGB());
+}
+
 TEST_F(BakeWithoutSky, LosesNoPhotonOfAClosedRoom) {
     bake.addRoom();
     bake.scene->addPointLight("lamp", {0, 2, 0}, {1, 1, 1}, 3, 1, 0, 0);
