@@ -49,6 +49,33 @@ CRay3D transformRay(const CRay3D& ray, const CMatrix& matrix) {
 
 }  // namespace
 
+// Hears when the host dims the lamps that were baked.
+template <typename Transformer, typename Animator>
+class CGeometryDetailedObject<Transformer, Animator>::ChannelWatch final : ICustomLightReceiver {
+public:
+    ChannelWatch(CGeometryDetailedObject& object, CSceneLightRegistry& lights) : object_(object), lights_(lights) {
+        lights_.addCustomReceiver(*this);
+        refresh();
+    }
+    ~ChannelWatch() { lights_.removeCustomReceiver(*this); }
+    ChannelWatch(const ChannelWatch&) = delete;
+    ChannelWatch& operator=(const ChannelWatch&) = delete;
+
+private:
+    void refresh() override {
+        bool changed = false;
+        for (uint32_t channel = 0; channel < object_.channelColors_.size(); ++channel) {
+            const ColorRGB& color = lights_.channelColor(channel);
+            changed = changed || !(color == object_.channelColors_[channel]);
+            object_.channelColors_[channel] = color;
+        }
+        if (changed) object_.updatePlantColors();
+    }
+
+    CGeometryDetailedObject& object_;
+    CSceneLightRegistry& lights_;
+};
+
 // Its index buffers name the plants in sight. They are written when other leaves come into view, not in each frame.
 template <typename Transformer, typename Animator>
 class CGeometryDetailedObject<Transformer, Animator>::View final : public CLitGeometryView,
@@ -226,6 +253,7 @@ CGeometryDetailedObject<Transformer, Animator>::CGeometryDetailedObject(Geometry
       geometry_(geometry),
       layout_(makeLayout(geometry.scenes().core(), Animator::sways)),
       registration_(geometry.scenes().core(), this) {
+    channelColors_.fill({1, 1, 1});
     plants_->buildBuffers();
 }
 
@@ -429,6 +457,7 @@ std::unique_ptr<CGeometryView> CGeometryDetailedObject<Transformer, Animator>::c
 
 template <typename Transformer, typename Animator>
 void CGeometryDetailedObject<Transformer, Animator>::vanish() {
+    channelWatch_.reset();
     lightReceiver_.reset();
     visibility_.reset();
     entity_.reset();
@@ -444,6 +473,7 @@ void CGeometryDetailedObject<Transformer, Animator>::sceneChanged(CScene*) {
     entity_ = std::make_unique<CGeomEntity>(*scene, transformAabbToObb({}, tree.box));
     visibility_ = std::make_unique<CVisObjGeomTree>(*entity_, tree, CMatrix());
     lightReceiver_ = std::make_unique<CLightReceiverRecord>(scene->lights(), *entity_, *this);
+    channelWatch_ = std::make_unique<ChannelWatch>(*this, scene->lights());
     reachChanged();
 }
 

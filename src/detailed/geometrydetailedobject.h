@@ -52,7 +52,7 @@ public:
     void clearLighting() override;
     bool bakeLight(ILightmapBuilderScene* scene, uint32_t channel, float gatherRadius, IGeneric* importData,
                    IProgressCallback* progress) override;
-    void updatePlantColors() override { plants_->updateColors(activeMask_); }
+    void updatePlantColors() override { plants_->updateColors(activeMask_, channelColors_); }
     void validate(engine::IValidator* validator, IUsageCollector* usage, IGeneric* importData) override;
 
     // ILightReceiverCallback
@@ -67,6 +67,7 @@ protected:
 
 private:
     class View;
+    class ChannelWatch;
 
     CImportData* findImportData(IGeneric* importData) const;  // null for that of others
     void plantsChanged();
@@ -87,6 +88,7 @@ private:
     std::optional<FogType> fog_;  // that of the shaders
     PlantShaders shaders_[2];     // by PlantPass
     uint32_t activeMask_ = 0;
+    std::array<ColorRGB, 32> channelColors_;  // of the scene: lamps that were baked are dimmed by them
     std::vector<const CLightImplDynamic*> suns_;
     CLitGeometryView::List views_;
 
@@ -94,6 +96,7 @@ private:
     std::unique_ptr<CGeomEntity> entity_;
     std::unique_ptr<CVisObjGeomTree> visibility_;
     std::unique_ptr<CLightReceiverRecord> lightReceiver_;
+    std::unique_ptr<ChannelWatch> channelWatch_;
     DiscardableRegistration registration_;
 };
 

@@ -64,12 +64,13 @@ void CPlantsBase::discardBuffers() {
     }
 }
 
-void CPlantsBase::updateColors(uint32_t activeMask) {
+void CPlantsBase::updateColors(uint32_t activeMask, std::span<const ColorRGB, 32> channelColors) {
     for (CPlantType& type : types_) {
         std::ranges::fill(type.colors, ColorRGB{});
         for (const auto& [channel, colors] : type.lights) {
             if (!(activeMask >> (channel & 31) & 1)) continue;
-            for (size_t i = 0; i < colors.size(); ++i) type.colors[i] += colors[i];
+            const ColorRGB& shine = channelColors[channel & 31];
+            for (size_t i = 0; i < colors.size(); ++i) type.colors[i] += colors[i] * shine;
         }
     }
     colorsChanged_ = true;
@@ -81,13 +82,14 @@ template <typename Transformer, typename Animator>
 CPlants<Transformer, Animator>::CPlants(Geometry& geometry, CChunkReader& reader, bool* prefabsChanged,
                                         std::unique_ptr<CImportData>* importData)
     : CPlantsBase(geometry) {
+    bool unwanted;
+    bool& changed = prefabsChanged ? *prefabsChanged : unwanted;
+    changed = false;  // hosts may look at it though the stream is damaged
     reader.openChunk();
     world_ = reader.readValue<CMatrix>();
     const auto count = reader.readValue<uint32_t>();
     if (count > 0) tree_ = CABTree::read(reader);
-    bool changed = false;
     for (uint32_t i = 0; i < count; ++i) readType(reader, changed);
-    if (prefabsChanged) *prefabsChanged = changed;
     if (importData) {
         auto source = std::make_unique<CImportData>(reader, count);
         if (!fits(*source)) throw read_error();

@@ -49,8 +49,8 @@ public:
     void advanceTextures(uint32_t microseconds);
     void discardBuffers();
 
-    // Adds up the baked lights whose channels are set in the mask.
-    void updateColors(uint32_t activeMask);
+    // Adds up the baked lights whose channels are set in the mask, each times the colour of its channel.
+    void updateColors(uint32_t activeMask, std::span<const ColorRGB, 32> channelColors);
 
 protected:
     Geometry& geometry_;

@@ -132,7 +132,8 @@ const ColorRGB& CLightCells::completeColor(const Position& position) {
     cell.color += unpack(leaf.color);
     grid.forEachLight(leaf, [&](const CLightingGrid::LeafLight& reached) {
         const CLightImpl* const light = lights_.gridLights()[reached.light];
-        if (light && isActive(light->channel()))
+        const bool isHidden = reached.shadowMask == 255;  // a list of such lights alone has no shares
+        if (light && !isHidden && isActive(light->channel()))
             cell.color += light->illuminate(point) * lights_.channelColor(light->channel()) * reached.share;
     });
     cell.isComplete = true;

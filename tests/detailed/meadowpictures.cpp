@@ -112,6 +112,11 @@ TEST(MeadowPicture, ShowsTheLightOfTheLastBake) {
         EXPECT_EQ(isLit(36, 64), side < 0);
         EXPECT_FALSE(kit.meadow->bakeLight(bake.scene.get(), 0, 0, nullptr, nullptr));
     }
+    for (const bool isDimmed : {true, false}) {
+        kit.scene->setChannelColor(0, isDimmed ? ColorRGB{} : ColorRGB{1, 1, 1});
+        kit.render();
+        EXPECT_EQ(isLit(0, 64), !isDimmed);
+    }
     kit.meadow->clearLighting();
     EXPECT_FALSE(isLit(0, 64));
 }

@@ -154,7 +154,9 @@ TEST(Meadow, GivesEachPlantVerticesAndColorsOfItsOwn) {
     plants.animator().amplitude = 1;
     plants.animator().shownPhase = 0;
     plants.buildBuffers();
-    plants.updateColors(1 << 3);
+    std::array<ColorRGB, 32> channelColors;
+    channelColors.fill({1, 1, 1});
+    plants.updateColors(1 << 3, channelColors);
     plants.refreshColors();
 
     struct Vertex {

@@ -191,6 +191,10 @@ TEST_F(ParticleGeometry, TakesTheLightOfItsPlace) {
     SceneKit::aim(*kit.view->getCamera(), {5, 0.5f, -20}, {0, 0, 1});
     expectLight(emitter, {1, 0, 0.125f});
 
+    ILightDirectional* const hidden = add(kit.scenes.createLightDirectional({0, -1, 0}, {0, 1, 0}, 80));
+    expectLight(emitter, {1, 0, 0.125f});
+    hidden->release();
+
     // Lights that the grid knows, and what has bounced: each as bright as its channel.
     ILightDirectional* const sun = add(kit.scenes.createLightDirectional({0, -1, 0}, {0, 1, 0}, 70));
     expectLight(emitter, {1, 1, 0.125f});
