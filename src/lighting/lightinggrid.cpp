@@ -114,9 +114,8 @@ CLightingGrid::CLightingGrid(IReadStream& stream) {
     }
     if (cellCount > mostCells) throw read_error();
 
-    constexpr uint64_t mostBytes = 1 << 28;
     reader.openChunk();
-    CZlibReaderIOS packed(reader, mostBytes);
+    CZlibReaderIOS packed(reader);
     lightListCount_ = packed.readValue<uint32_t>();
     lightLists_ = packed.readArray<uint8_t>(packed.readValue<uint32_t>());
     const auto nodeCount = packed.readValue<uint32_t>();
@@ -141,12 +140,15 @@ CLightingGrid::CLightingGrid(IReadStream& stream) {
 
 // Each list lies in the pool as a whole, and names lights that there are. Many leaves share one.
 void CLightingGrid::checkLightLists() const {
+    uint64_t lightsLeft = 100'000'000;  // of all leaves: a query may ask for each of them
     std::unordered_set<uint32_t> checked;
     for (const Leaf& leaf : leaves_) {
-        if (!checked.insert(leaf.lightList).second) continue;
         const size_t start = leaf.lightList & ~listHasShares;
         if (start + lightCountSize > lightLists_.size()) throw read_error();
         const size_t count = lightLists_[start] | lightLists_[start + 1] << 8;
+        if (count > lightsLeft) throw read_error();
+        lightsLeft -= count;
+        if (!checked.insert(leaf.lightList).second) continue;
         const size_t entrySize = lightEntrySize + (leaf.lightList & listHasShares ? 1 : 0);
         if (start + lightCountSize + count * entrySize > lightLists_.size()) throw read_error();
         forEachLight(leaf, [&](const LeafLight& light) {

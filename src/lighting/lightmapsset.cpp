@@ -17,8 +17,9 @@ namespace {
 
 constexpr uint32_t levelCount = 4;
 
-// Of all pages that are read for one geometry. Black ones take a thousand times the memory of their file.
-constexpr uint64_t mostTexels = 1 << 28;
+// Of all pages that are read for one geometry, besides some for each byte: light that was baked takes about a byte for
+// each texel, but black pages take a thousand times the memory of their file.
+constexpr uint64_t mostTexels = 1 << 28, texelsPerByte = 16;
 
 struct PageForm {
     bool isA8R8G8B8;  // else DXT1
@@ -85,9 +86,6 @@ struct CLightmapsSet::LightmapPage {
         for (const uint32_t edge : {form.width, form.height}) {
             if (edge == 0 || edge > largestEdge) throw read_error();
         }
-        const uint64_t texels = uint64_t{form.width} * form.height;
-        if (texels > texelsLeft) throw read_error();
-        texelsLeft -= texels;
         for (uint32_t i = 0; i < levelCount; ++i) {
             const auto size = reader.readValue<uint32_t>();
             reader.openChunk();
@@ -96,7 +94,11 @@ struct CLightmapsSet::LightmapPage {
             reader.closeChunk();
             const PageForm level = form.level(i);
             if (uint64_t{level.rowSize()} * level.rowCount() > uint64_t{size} * bestCompression) throw read_error();
+            texelsLeft += size * texelsPerByte;
         }
+        const uint64_t texels = uint64_t{form.width} * form.height;
+        if (texels > texelsLeft) throw read_error();
+        texelsLeft -= texels;
     }
 
     void write(CChunkWriter& writer) const {

@@ -286,10 +286,13 @@ void CGeometryParticles::advanceByDescriptionTime() {
     // ones.
     constexpr uint32_t longStep = 4'000, shortStep = 20, lastPart = 30'000;  // milliseconds
     constexpr uint32_t longest = 3'600'000;                                  // an hour: nobody sees what was before
+    constexpr uint64_t mostMoves = 30'000'000;                               // of particles: some seconds
+    uint64_t moves = 0;
     for (const auto& emitter : emitters_) {
-        for (uint32_t left = std::min(emitter->data.startupTime(), longest); left > 0;) {
+        for (uint32_t left = std::min(emitter->data.startupTime(), longest); left > 0 && moves < mostMoves;) {
             const uint32_t step = left > lastPart ? std::min(left - lastPart, longStep) : std::min(left, shortStep);
             emitter->data.update(*emitter->state, step * 1'000);
+            moves += emitter->state->count();
             left -= step;
         }
     }

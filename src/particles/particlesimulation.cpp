@@ -55,7 +55,14 @@ private:
         constexpr uint32_t mostParticles = 100'000, mostValues = 10'000'000;
         const uint32_t most = std::min(mostParticles, mostValues / state.valueCount());
         constexpr uint32_t withoutPeriod = 1'000'000;
+        // Nor may those who find no place, or have no life, take minutes.
+        constexpr uint32_t mostTries = 1'000;
+        uint32_t tries = 0;
         while (microseconds >= state.untilBirth) {
+            if (++tries > mostTries) {
+                state.untilBirth = 0;
+                return false;
+            }
             microseconds -= state.untilBirth;
             const uint32_t period = evaluatePeriod(state);
             state.untilBirth = period == 0 ? withoutPeriod : period;

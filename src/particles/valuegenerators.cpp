@@ -120,9 +120,10 @@ public:
 
     template <typename T>
     Generator<T> parse(std::string_view text) {
-        constexpr int deepest = 64;
+        constexpr int deepest = 64, mostParts = 1000;  // each birth may work them all out
         ++depth_;
-        Generator<T> value = depth_ > deepest ? nullptr : build<T>(splitValueText(text, subject_));
+        Generator<T> value =
+            depth_ > deepest || ++parts_ > mostParts ? nullptr : build<T>(splitValueText(text, subject_));
         --depth_;
         if (value) return value;
         throw ParticleError("invalid " + std::string(kindName<T>) + " value in \"" + subject_ + "\"");
@@ -200,13 +201,13 @@ private:
 
     const IValueNames& names_;
     const std::string subject_;
-    int depth_ = 0;
+    int depth_ = 0, parts_ = 0;
 };
 
 }  // namespace
 
 RandomGenerator& particleRandom() {
-    static RandomGenerator generator;
+    static thread_local RandomGenerator generator;  // renderers may run on threads of their own
     return generator;
 }
 

@@ -244,6 +244,7 @@ void CVisibilitySystem::updateLevels() {
 
 void CVisibilitySystem::lookAround() {
     roomsEntered_ = 0;
+    openingsTried_ = 0;
     isLost_ = false;
     showWholeLevels();
     bool isEyeOutside = true;
@@ -304,7 +305,7 @@ void CVisibilitySystem::walkPortals(const CLevelInfo& level, uint32_t sector) {
     engine::ISector& links = *sectors.getSector(sector);
     const uint32_t portalCount = sectors.getPortalCount();
     const size_t planeCount = planes_.size();
-    for (uint32_t i = 0; i < links.getLinkCount() && !isLost_; ++i) {
+    for (uint32_t i = 0; i < links.getLinkCount() && canTryOpening(); ++i) {
         const uint32_t index = links.getLinkIndex(i);
         if (index < portalCount) {
             walkThroughPortal(level, sector, static_cast<engine::IPortal&>(*sectors.getLink(index)));
@@ -318,6 +319,14 @@ void CVisibilitySystem::walkPortals(const CLevelInfo& level, uint32_t sector) {
     }
     seen.isOnWay[sector] = false;
     --roomsOnWay_;
+}
+
+// Each room that is entered looks through all of its openings.
+bool CVisibilitySystem::canTryOpening() {
+    constexpr uint32_t mostTried = 1'000'000;
+    isLost_ |= openingsTried_ == mostTried;
+    if (!isLost_) ++openingsTried_;
+    return !isLost_;
 }
 
 void CVisibilitySystem::walkThroughPortal(const CLevelInfo& level, uint32_t sector, engine::IPortal& portal) {
@@ -345,6 +354,7 @@ void CVisibilitySystem::walkObjects() {
         if (level->isAllVisible()) continue;
         const Level& seen = levels_[level->index()];
         for (const ExteriorLink& link : seen.exteriorLinks) {
+            if (!canTryOpening()) break;
             if (seen.isOnWay[link.innerSector] || link.isOccluded || isOutOfSight(link.box)) continue;
             narrowToBox(link.box);
             walkPortals(*level, link.innerSector);

@@ -115,6 +115,7 @@ private:
     bool processLevel(const CLevelInfo& level);
     void walkPortals(const CLevelInfo& level, uint32_t sector);
     void walkThroughPortal(const CLevelInfo& level, uint32_t sector, engine::IPortal& portal);
+    bool canTryOpening();
     void walkObjects();
     void narrowToBox(const CObb3D& box);
     void narrowToOpening(const CVector3& center, const CVector3& u, const CVector3& v);
@@ -138,6 +139,7 @@ private:
     std::vector<Shadow> shadows_;
     std::vector<CPlane3D> shadowPlanes_;
     bool isOutsideOnWay_ = false;
+    uint32_t openingsTried_ = 0;
     uint32_t roomsOnWay_ = 0, roomsEntered_ = 0;
     bool isLost_ = false;  // in a level where the walk would not end
 

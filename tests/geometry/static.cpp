@@ -13,6 +13,8 @@
 
 #include <devicehooks.h>
 
+#include <fstream>
+
 using namespace renderer;
 
 namespace {
@@ -95,6 +97,25 @@ TEST(StaticGeometry, ShowsItsTexture) {
     kit.scene->addGeometry(loaded.object.get(), IScene::normal);
     loaded.object->setWorldMatrix(inFront);
     EXPECT_TRUE(matches(kit.render(), picture));
+}
+
+// Half of the mist, and no frame around it.
+TEST(StaticGeometry, FadesWithTheMistInIt) {
+    SceneKit kit;
+    std::ifstream file(std::string(sampleDataFolder) + "/mesh/crate.xml");
+    Scenery crate(kit.geometry, {std::istreambuf_iterator(file), {}});
+    uint64_t mist = 0;
+    parseBase36(u"MIST", mist);
+    crate.material(0).setEffect(kit.effects.findEffect(mist)->getInterface(), crate.importData.get());
+    crate.object->setWorldMatrix({{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, -0.5f, 4}}});
+    kit.scene->addGeometry(crate.object.get(), IScene::normal);
+    const auto blueAt = [&](float transparency) {
+        queryInterface<IGeomTransparency>(crate.object.get())->setTransparency(transparency);
+        return static_cast<int>(colorAt(kit.render({.clearColor = {0.25f, 0.25f, 0.25f}}), 32, 24) & 0xFF);
+    };
+    const int whole = blueAt(0), none = blueAt(1);
+    EXPECT_GT(whole, none + 10);
+    EXPECT_NEAR(blueAt(0.5f), (whole + none) / 2, 2);
 }
 
 TEST(StaticGeometry, ShowsItsLightmap) {

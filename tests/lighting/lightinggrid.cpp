@@ -63,6 +63,14 @@ TEST(LightingGrid, RefusesWhatNoQueryCouldWalk) {
         {"a list that leaves the pool", [](GridFile& f) { f.lightLists[14] = 1; }},
         {"shares that leave the pool", [](GridFile& f) { f.lightLists.resize(13), f.leaves[2] = f.leaves[0]; }},
         {"a light that is not there", [](GridFile& f) { f.lightLists[10] = 2; }},
+        {"a list for thousands of leaves",
+         [](GridFile& f) {
+             f.lightLists.assign(2 + 3 * 0xFFFF, 0);
+             f.lightLists[0] = f.lightLists[1] = 0xFF;
+             f.leaves.assign(2'000, {});
+             f.nodes.clear();
+             for (uint32_t i = 1; i < f.leaves.size(); ++i) f.nodes.push_back({2 * i - 1, 2 * i, 1, 0});
+         }},
         {"a group that goes round", [](GridFile& f) { f.groupNodes[0].first = 0; }},
         {"a group without leaves", [](GridFile& f) { f.groupNodes.clear(), f.groupColors.clear(); }},
     };

@@ -123,9 +123,9 @@ TEST(LightmapsSet, SurvivesDamagedFiles) {
     EXPECT_THROW(load(rooms.textures, bytes), read_error);
 }
 
-// Their texels take a hundredth of a bit each in the file.
+// Those of black pages take a hundredth of a bit each in the file, baked ones about a byte.
 TEST(LightmapsSet, RefusesMoreTexelsThanAnyGeometryHas) {
-    const auto storeBlackPages = [](uint32_t count) {
+    const auto storePages = [](uint32_t count, uint32_t compression) {
         constexpr uint32_t width = 1 << 14, height = 1 << 13;
         CMemoryWriteStream stream;
         CChunkWriter writer(stream);
@@ -140,7 +140,7 @@ TEST(LightmapsSet, RefusesMoreTexelsThanAnyGeometryHas) {
             writer.writeValue<uint32_t>(width);
             writer.writeValue<uint32_t>(height);
             for (uint32_t level = 0; level < 4; ++level) {
-                const std::string packed((width >> level) * (height >> level) / 2 / 1000, 0);
+                const std::string packed((width >> level) * (height >> level) / 2 / compression, 0);
                 writer.writeValue<uint32_t>(packed.size());
                 writer.beginChunk(0);
                 writer.writeBlock(packed.data(), packed.size());
@@ -152,8 +152,9 @@ TEST(LightmapsSet, RefusesMoreTexelsThanAnyGeometryHas) {
         return stream.bytes;
     };
     TestRooms rooms;
-    EXPECT_EQ(load(rooms.textures, storeBlackPages(2)).getLightmapCount(), 2u);
-    EXPECT_THROW(load(rooms.textures, storeBlackPages(3)), read_error);
+    EXPECT_EQ(load(rooms.textures, storePages(2, 1000)).getLightmapCount(), 2u);
+    EXPECT_THROW(load(rooms.textures, storePages(3, 1000)), read_error);
+    EXPECT_EQ(load(rooms.textures, storePages(3, 8)).getLightmapCount(), 3u);
 }
 
 TEST(LightmapsSet, ExportsItsPages) {

@@ -101,6 +101,15 @@ TEST(Particles, OddPeriodsAndLivesDoNoHarm) {
     }
 }
 
+TEST(Particles, AreNotTriedForEverWhereNoneCanLive) {
+    Fountain emitter;
+    emitter.setPeriod("0.001");
+    emitter.setLifetime("0");
+    RunningEmitter run(emitter);
+    run.advance(10'000);
+    EXPECT_EQ(run.state->untilBirth, 0u) << "the next step goes on with them";
+}
+
 TEST(Particles, OfManyValuesAreFewer) {
     Fountain emitter;
     emitter.setPeriod("0.01");

@@ -107,6 +107,13 @@ TEST(ParticleValues, VectorsAreWhatTheirTextsSay) {
     EXPECT_NEAR(widest, 0.3f, 0.01f);
 }
 
+// Each birth works them out.
+TEST(ParticleValues, HaveNoThousandParts) {
+    std::string text = "strength";
+    for (int i = 0; i < 10; ++i) text = "switch 0 1 (" + text + ") (" + text + ")";
+    EXPECT_THROW(parseFloatValue(text, Names(true), "x"), ParticleError);
+}
+
 TEST(ParticleValues, WhatIsNoValueIsNamed) {
     const struct {
         const char* text;
