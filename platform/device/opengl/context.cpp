@@ -32,6 +32,12 @@ EGLDisplay ownDisplay() {
     return opened;
 }
 
+// Of several drivers on a machine only that of the screen's card may know it. NVIDIA's knows no display but this one,
+// and leaves `ownDisplay` to Mesa's, which then draws without a card or with a lesser one.
+EGLDisplay screensDisplay() {
+    return open(eglGetPlatformDisplayEXT(EGL_PLATFORM_X11_EXT, EGL_DEFAULT_DISPLAY, nullptr));
+}
+
 EGLContext createHandle(EGLDisplay display) {
     constexpr EGLint attributes[] = {
         EGL_CONTEXT_MAJOR_VERSION,           4,       EGL_CONTEXT_MINOR_VERSION, 5, EGL_CONTEXT_OPENGL_PROFILE_MASK,
@@ -53,6 +59,13 @@ Identity identityOf(Context& context) {
     return {text(GL_RENDERER), text(GL_VERSION)};
 }
 
+bool isCard(const Identity& identity) {
+    constexpr std::string_view programs[] = {"llvmpipe", "softpipe", "swrast", "Software Rasterizer"};
+    return !identity.renderer.empty() && std::ranges::none_of(programs, [&](std::string_view program) {
+        return identity.renderer.find(program) != std::string::npos;
+    });
+}
+
 thread_local HostContext hostContext;
 // Turns on this thread of devices that are in the middle of a scene of another. What is meant for them must reach
 // neither the host's context nor another device, and cannot do without any: it goes to one that nobody sees.
@@ -71,7 +84,7 @@ std::unique_ptr<Context> Context::createOn(EGLDisplay display) {
 std::unique_ptr<Context> Context::create() {
     if (hasCard()) {
         // Only a context of X11's display draws to its windows. That of another machine does not know this one's card.
-        auto context = createOn(open(eglGetPlatformDisplayEXT(EGL_PLATFORM_X11_EXT, EGL_DEFAULT_DISPLAY, nullptr)));
+        auto context = createOn(screensDisplay());
         if (context && identityOf(*context).renderer == identity().renderer) return context;
     }
     return createOn(ownDisplay());
@@ -118,18 +131,19 @@ void Context::leaveThread() {
 
 const Identity& identity() {
     static const Identity found = [] {
-        const std::unique_ptr<Context> context = Context::createOn(ownDisplay());
-        return context ? identityOf(*context) : Identity();
+        Identity last;
+        for (const auto& display : {screensDisplay, ownDisplay}) {
+            const std::unique_ptr<Context> context = Context::createOn(display());
+            if (context) last = identityOf(*context);
+            if (isCard(last)) break;
+        }
+        return last;
     }();
     return found;
 }
 
 bool hasCard() {
-    constexpr std::string_view programs[] = {"llvmpipe", "softpipe", "swrast", "Software Rasterizer"};
-    const std::string& renderer = identity().renderer;
-    return hooks::isCardAssumed() || std::ranges::none_of(programs, [&](std::string_view program) {
-               return renderer.find(program) != std::string::npos;
-           });
+    return hooks::isCardAssumed() || isCard(identity());
 }
 
 }  // namespace device::opengl

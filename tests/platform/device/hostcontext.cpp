@@ -20,6 +20,7 @@ class HostContext : public DeviceDrawing {
 protected:
     HostContext() {
         const EGLint attributes[] = {EGL_CONTEXT_MAJOR_VERSION, 4, EGL_CONTEXT_MINOR_VERSION, 5, EGL_NONE};
+        eglInitialize(display_, nullptr, nullptr);  // with a graphics card the device may have another
         eglBindAPI(EGL_OPENGL_API);
         context_ = eglCreateContext(display_, EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, attributes);
         takeTurn();
@@ -36,8 +37,7 @@ protected:
 
     void takeTurn() { eglMakeCurrent(display_, EGL_NO_SURFACE, EGL_NO_SURFACE, context_); }
 
-    const EGLDisplay display_ =  // the device's
-        eglGetPlatformDisplayEXT(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr);
+    const EGLDisplay display_ = eglGetPlatformDisplayEXT(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr);
     EGLContext context_;
     GLuint textures_[100], buffers_[100];
 };
