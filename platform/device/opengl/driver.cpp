@@ -59,13 +59,16 @@ const Surface* usableDepth(const State& state) {
     return usable ? depth : nullptr;
 }
 
-// The registers of one stage as a uniform buffer of fixed place. Only what changed and what the program can read is
-// sent, and no more than that is bound: the software renderer copies all of it for each draw.
+// The registers of one stage as a uniform buffer. No more than the program can read is bound: the software renderer
+// copies all of it for each draw. It finds them at a fixed place, and only what changed is sent.
+//
+// A graphics card still reads there for earlier draws, and would have to finish them first. It finds all that the
+// program can read at a new place.
 class ConstantBuffer {
 public:
-    ConstantBuffer(GLuint binding, GLsizeiptr size) : binding_(binding) {
+    ConstantBuffer(GLuint binding, GLsizeiptr size) : binding_(binding), size_(moves_ ? 4 << 20 : size) {
         gl::CreateBuffers(1, &name_);
-        gl::NamedBufferData(name_, size, nullptr, GL_DYNAMIC_DRAW);
+        gl::NamedBufferData(name_, size_, nullptr, GL_DYNAMIC_DRAW);
     }
     ~ConstantBuffer() { gl::DeleteBuffers(1, &name_); }
 
@@ -73,25 +76,41 @@ public:
     void send(Constants<Registers>& constants, UINT floatsRead) {
         constexpr size_t floatsOffset = offsetof(Registers, floats);
         constexpr size_t floatSize = sizeof(constants.registers.floats[0]);
-        if (bound_ != floatsRead) {
-            const size_t size = floatsOffset + std::max(floatsRead, 1U) * floatSize;
-            gl::BindBufferRange(GL_UNIFORM_BUFFER, binding_, name_, 0, static_cast<GLsizeiptr>(size));
-            bound_ = floatsRead;
-        }
-        if (constants.othersChanged) {
-            gl::NamedBufferSubData(name_, 0, floatsOffset, &constants.registers);
-            constants.othersChanged = false;
-        }
+        const auto size = static_cast<GLsizeiptr>(floatsOffset + std::max(floatsRead, 1U) * floatSize);
         const UINT first = constants.firstChanged;
         const UINT end = std::min(constants.endChanged, floatsRead);
-        if (first >= end) return;
-        gl::NamedBufferSubData(name_, static_cast<GLintptr>(floatsOffset + first * floatSize),
-                               static_cast<GLsizeiptr>((end - first) * floatSize), constants.registers.floats[first]);
-        constants.markSent(end);
+        if (moves_) {
+            if (bound_ == floatsRead && !constants.othersChanged && first >= end) return;
+            sendToNextPlace(&constants.registers, size);
+        } else {
+            if (bound_ != floatsRead) gl::BindBufferRange(GL_UNIFORM_BUFFER, binding_, name_, 0, size);
+            if (constants.othersChanged) gl::NamedBufferSubData(name_, 0, floatsOffset, &constants.registers);
+            if (first < end)
+                gl::NamedBufferSubData(name_, static_cast<GLintptr>(floatsOffset + first * floatSize),
+                                       static_cast<GLsizeiptr>((end - first) * floatSize),
+                                       constants.registers.floats[first]);
+        }
+        bound_ = floatsRead;
+        constants.othersChanged = false;
+        if (first < end) constants.markSent(end);
     }
 
 private:
-    GLuint binding_;
+    void sendToNextPlace(const void* registers, GLsizeiptr size) {
+        constexpr GLintptr alignment = 256;  // the largest that OpenGL may ask for
+        if (next_ + size > size_) {
+            gl::NamedBufferData(name_, size_, nullptr, GL_DYNAMIC_DRAW);  // other memory, while the card reads this
+            next_ = 0;
+        }
+        gl::NamedBufferSubData(name_, next_, size, registers);
+        gl::BindBufferRange(GL_UNIFORM_BUFFER, binding_, name_, next_, size);
+        next_ = (next_ + size + alignment - 1) / alignment * alignment;
+    }
+
+    const bool moves_ = hasCard();
+    const GLuint binding_;
+    const GLsizeiptr size_;
+    GLintptr next_ = 0;
     GLuint name_ = 0;
     UINT bound_ = ~0U;  // float registers
 };

@@ -161,6 +161,26 @@ TEST_F(DeviceShaders, ClampColoursBeforeVersion3) {
     }
 }
 
+// A graphics card finds them at a new place for each draw, and at the first one again behind the last.
+TEST_F(DeviceShaders, FindTheConstantsOfTheirDraw) {
+    devicehooks::assumeCard(true);
+    device = makeDevice(D3DDEVTYPE_HAL);
+    drawInto(makeTarget(128, 128));
+    device->SetPixelShader(pixelShader("ps_3_0\nmov oC0, c0\n").get());
+    for (int y = 0; y < 128; ++y) {
+        for (int x = 0; x < 128; ++x) {
+            const D3DCOLOR color = noise(x, y);
+            float constant[4];
+            for (int i = 0; i < 4; ++i)
+                constant[i] = static_cast<float>(color >> (i == 3 ? 24 : 16 - 8 * i) & 0xFF) / 255;
+            device->SetPixelShaderConstantF(0, constant, 1);
+            const auto left = static_cast<float>(x), top = static_cast<float>(y);
+            drawRectangle(left, top, left + 1, top + 1);
+        }
+    }
+    EXPECT_TRUE(matches(targetPicture(), computePicture(128, 128, noise)));
+}
+
 // Constants survive a change of shader, also those beyond what the shader before could read.
 TEST_F(DeviceShaders, KeepTheirConstants) {
     float all[224][4];
