@@ -45,7 +45,10 @@ bool complete(D3DPRESENT_PARAMETERS& parameters, HWND focusWindow) {
 Device::Device(IDirect3D9& direct3D, D3DDEVTYPE type, HWND focusWindow, std::unique_ptr<Driver> driver)
     : direct3D_(&direct3D), type_(type), focusWindow_(focusWindow), driver_(std::move(driver)), gamma_(linearRamp()) {}
 
-Device::~Device() = default;
+// The window is the host's again, which may open another device for it.
+Device::~Device() {
+    if (fullScreen_) driver_->setFullScreen(window(), false);
+}
 
 HRESULT Device::open(D3DPRESENT_PARAMETERS& parameters) {
     if (!complete(parameters, focusWindow_)) return D3DERR_INVALIDCALL;

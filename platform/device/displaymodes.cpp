@@ -39,9 +39,12 @@ auto order(const D3DDISPLAYMODE& mode) {
 }  // namespace
 
 DisplayModes findDisplayModes() {
-    const std::unique_ptr<xcb_connection_t, Disconnect> connection(xcb_connect(nullptr, nullptr));
+    int number = 0;  // of the screen, which DISPLAY may name
+    const std::unique_ptr<xcb_connection_t, Disconnect> connection(xcb_connect(nullptr, &number));
     if (xcb_connection_has_error(connection.get())) return usualModes;
-    const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(connection.get())).data;
+    auto screens = xcb_setup_roots_iterator(xcb_get_setup(connection.get()));
+    while (number-- > 0) xcb_screen_next(&screens);
+    const xcb_screen_t* screen = screens.data;
     const auto request = xcb_randr_get_screen_resources_current(connection.get(), screen->root);
     const std::unique_ptr<xcb_randr_get_screen_resources_current_reply_t, Free> resources(
         xcb_randr_get_screen_resources_current_reply(connection.get(), request, nullptr));

@@ -9,6 +9,10 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
+#include <map>
+#include <mutex>
+#include <span>
 #include <string_view>
 #include <thread>
 
@@ -17,6 +21,7 @@ namespace device {
 namespace {
 
 constexpr UINT bytesPerPixel = 4;
+constexpr std::array<uint32_t, 3> ourColors = {0xFF0000, 0xFF00, 0xFF};
 
 struct Free {
     void operator()(void* reply) const { std::free(reply); }
@@ -39,13 +44,61 @@ bool hasWindowManager(xcb_connection_t* connection, xcb_window_t root) {
     return reply && reply->length > 0;
 }
 
-// Whether pixels of that depth have four bytes, as ours do.
-bool hasOurPixels(xcb_connection_t* connection, uint8_t depth) {
+UINT bitsPerPixel(xcb_connection_t* connection, uint8_t depth) {
     auto format = xcb_setup_pixmap_formats_iterator(xcb_get_setup(connection));
     for (; format.rem > 0; xcb_format_next(&format)) {
-        if (format.data->depth == depth) return depth >= 24 && format.data->bits_per_pixel == 8 * bytesPerPixel;
+        if (format.data->depth == depth) return format.data->bits_per_pixel;
     }
-    return false;
+    return 0;
+}
+
+// The bits of red, green and blue; none where pixels are numbers of colours.
+std::array<uint32_t, 3> findColors(xcb_connection_t* connection, xcb_visualid_t visual) {
+    for (auto screen = xcb_setup_roots_iterator(xcb_get_setup(connection)); screen.rem > 0; xcb_screen_next(&screen)) {
+        auto depth = xcb_screen_allowed_depths_iterator(screen.data);
+        for (; depth.rem > 0; xcb_depth_next(&depth)) {
+            const std::span visuals(xcb_depth_visuals(depth.data), depth.data->visuals_len);
+            const auto found = std::ranges::find(visuals, visual, &xcb_visualtype_t::visual_id);
+            if (found != visuals.end()) return {found->red_mask, found->green_mask, found->blue_mask};
+        }
+    }
+    return {};
+}
+
+// Eight bits of a colour, where and as fine as the mask says.
+uint32_t place(uint32_t value, uint32_t mask) {
+    return static_cast<uint32_t>(uint64_t{value} * mask / 255) & mask;
+}
+
+Answer<xcb_get_geometry_reply_t> areaOf(xcb_connection_t* connection, xcb_window_t window) {
+    return Answer<xcb_get_geometry_reply_t>(
+        xcb_get_geometry_reply(connection, xcb_get_geometry(connection, window), nullptr));
+}
+
+using Area = std::array<uint32_t, 4>;  // x, y, width and height
+
+// Notes that one device more, or less, lets the window cover the screen. Gives the place that it had before the first,
+// and nothing while others still do: hosts may open the next device before they end the last one.
+std::optional<Area> countCovering(HWND window, const Area& now, bool more) {
+    struct Covering {
+        unsigned devices = 0;
+        Area before{};
+    };
+    static std::mutex oneAtATime;
+    static std::map<HWND, Covering> all;
+    const std::lock_guard lock(oneAtATime);
+    Covering& its = all[window];
+    if (more) {
+        if (its.devices++ == 0) its.before = now;
+        return its.before;
+    }
+    if (its.devices > 1) {
+        --its.devices;
+        return std::nullopt;
+    }
+    const Area before = its.before;
+    all.erase(window);
+    return before;
 }
 
 uint32_t visualOf(xcb_connection_t* connection, xcb_window_t window) {
@@ -85,15 +138,21 @@ std::optional<platform::WindowSize> Presenter::prepare(HWND window) {
     while (const Answer<xcb_generic_event_t> event{xcb_poll_for_event(connection)}) {
     }
     // The answer comes after all that was sent before, so that the server is done with the last picture.
-    const Answer<xcb_get_geometry_reply_t> geometry(
-        xcb_get_geometry_reply(connection, xcb_get_geometry(connection, window), nullptr));
-    if (!geometry || !hasOurPixels(connection, geometry->depth)) return std::nullopt;
+    const auto geometry = areaOf(connection, window);
+    if (!geometry) return std::nullopt;
     if (target_.window != window) {
         if (target_.context) xcb_free_gc(connection, target_.context);
-        target_ = {window, xcb_generate_id(connection), geometry->depth, visualOf(connection, window)};
+        const uint32_t visual = visualOf(connection, window);
+        target_ = {window,
+                   xcb_generate_id(connection),
+                   geometry->depth,
+                   visual,
+                   bitsPerPixel(connection, geometry->depth),
+                   findColors(connection, visual)};
         xcb_create_gc(connection, target_.context, window, 0, nullptr);
     }
-    return platform::WindowSize{geometry->width, geometry->height};
+    const bool hasColors = target_.colors[0] && (target_.bitsPerPixel == 16 || target_.bitsPerPixel == 32);
+    return hasColors ? std::optional(platform::WindowSize{geometry->width, geometry->height}) : std::nullopt;
 }
 
 void Presenter::forgetMemory() {
@@ -134,8 +193,31 @@ uint8_t* Presenter::memory(UINT width, UINT height) {
     return memory_;
 }
 
+// Makes the window's own pixels of ours, in the same place. Its rows take whole words.
+template <typename Pixel>
+void Presenter::convert(UINT width, UINT height) {
+    const auto [red, green, blue] = target_.colors;
+    for (UINT row = 0; row < height; ++row) {
+        const uint8_t* from = memory_ + size_t{row} * width * bytesPerPixel;
+        uint8_t* to = memory_ + row * rowBytes(width);
+        for (UINT x = 0; x < width; ++x, from += bytesPerPixel, to += sizeof(Pixel)) {
+            const auto pixel = static_cast<Pixel>(place(from[2], red) | place(from[1], green) | place(from[0], blue));
+            std::memcpy(to, &pixel, sizeof(pixel));
+        }
+    }
+}
+
+size_t Presenter::rowBytes(UINT width) const {
+    return (size_t{width} * target_.bitsPerPixel + 31) / 32 * 4;
+}
+
 void Presenter::show(INT x, INT y, UINT width, UINT height) {
     const platform::ScopedBrokenPipes displayMayEnd;
+    if (target_.bitsPerPixel == 16) {
+        convert<uint16_t>(width, height);
+    } else if (target_.colors != ourColors) {
+        convert<uint32_t>(width, height);
+    }
     if (segment_) {
         xcb_shm_put_image(connection_.get(), target_.window, target_.context, static_cast<uint16_t>(width),
                           static_cast<uint16_t>(height), 0, 0, static_cast<uint16_t>(width),
@@ -149,7 +231,7 @@ void Presenter::show(INT x, INT y, UINT width, UINT height) {
 
 // The ordinary way, in as many rows at a time as a request can hold.
 void Presenter::send(INT x, INT y, UINT width, UINT height) {
-    const size_t rowBytes = size_t{width} * bytesPerPixel;
+    const size_t rowBytes = this->rowBytes(width);
     const size_t largest =
         size_t{xcb_get_maximum_request_length(connection_.get())} * 4 - sizeof(xcb_put_image_request_t);
     const UINT rowsAtOnce = static_cast<UINT>(std::clamp<size_t>(largest / rowBytes, 1, height));
@@ -166,12 +248,17 @@ void Presenter::setFullScreen(HWND window, bool on) {
     const platform::ScopedBrokenPipes displayMayEnd;
     if (!window || !connect()) return;
     xcb_connection_t* connection = connection_.get();
-    const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(connection)).data;
-    if (!hasWindowManager(connection, screen->root)) {
-        const uint32_t area[] = {0, 0, screen->width_in_pixels, screen->height_in_pixels};
+    const auto now = areaOf(connection, window);
+    const Area own =
+        now ? Area{static_cast<uint32_t>(now->x), static_cast<uint32_t>(now->y), now->width, now->height} : Area{};
+    const std::optional<Area> before = countCovering(window, own, on);
+    const auto screen = now && before ? areaOf(connection, now->root) : nullptr;
+    if (!screen) return;
+    if (!hasWindowManager(connection, now->root)) {
+        const Area area = on ? Area{0, 0, screen->width, screen->height} : *before;
         constexpr uint16_t all =
             XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y | XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT;
-        if (on) xcb_configure_window(connection, window, all, area);
+        xcb_configure_window(connection, window, all, area.data());
     } else {
         xcb_client_message_event_t message{};
         message.response_type = XCB_CLIENT_MESSAGE;
@@ -181,11 +268,11 @@ void Presenter::setFullScreen(HWND window, bool on) {
         message.data.data32[0] = on ? 1 : 0;
         message.data.data32[1] = findAtom(connection, "_NET_WM_STATE_FULLSCREEN");
         message.data.data32[3] = 1;  // an ordinary program asks
-        xcb_send_event(connection, 0, screen->root,
+        xcb_send_event(connection, 0, now->root,
                        XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY,
                        reinterpret_cast<const char*>(&message));
     }
-    xcb_flush(connection);
+    areaOf(connection, window);  // the connection may end next, and take with it what the server has not read
 }
 
 void Presenter::waitForRefresh(UINT refreshRate) {

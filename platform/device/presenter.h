@@ -3,6 +3,7 @@
 #include <d3d9.h>
 #include <system.h>
 
+#include <array>
 #include <chrono>
 #include <cstddef>
 #include <memory>
@@ -40,6 +41,8 @@ private:
         uint32_t context;  // X11's graphics context for it
         uint8_t depth;
         uint32_t visual;
+        UINT bitsPerPixel;
+        std::array<uint32_t, 3> colors;  // the bits of red, green and blue
     };
     struct Disconnect {
         void operator()(xcb_connection_t* connection) const;
@@ -49,6 +52,9 @@ private:
     void forgetMemory();
     void reserve(size_t size);
     void send(INT x, INT y, UINT width, UINT height);
+    template <typename Pixel>
+    void convert(UINT width, UINT height);
+    size_t rowBytes(UINT width) const;  // of the window's pixels
 
     std::unique_ptr<xcb_connection_t, Disconnect> connection_;
     Target target_{};

@@ -70,7 +70,13 @@ bool Core::pushTarget(IBase* surface) {
     ID3DSurface* target = queryInterface<ID3DSurface>(surface);
     if (!inScene_ || !target || queryInterface<ITargetSurface>(surface)->getRenderer() != host_.renderer) return false;
     target->lock();
-    targets_.push_back({.surface = surface, .target = target});
+    const IDirect3DSurface9* known = queryInterface<ID3DSurface>(getCurrentTarget())->getSurface();
+    ComPtr<IDirect3DSurface9> drawn;
+    device()->GetRenderTarget(0, drawn.put());
+    const bool inView = known && drawn.get() != known;
+    targets_.push_back({.surface = surface,
+                        .target = target,
+                        .view = inView ? std::make_unique<CRenderTargetState>(*device()) : nullptr});
     activateTarget(*target);
     return true;
 }
@@ -81,10 +87,14 @@ IBase* Core::getCurrentTarget() {
 
 bool Core::popTarget(IBase* surface) {
     if (!inScene_ || targets_.empty() || targets_.back().surface != surface) return false;
-    ID3DSurface* popped = targets_.back().target;
+    PushedTarget popped = std::move(targets_.back());
     targets_.pop_back();
-    activateTarget(targets_.empty() ? static_cast<ID3DSurface&>(primarySurface_) : *targets_.back().target);
-    popped->unlock();
+    if (popped.view) {
+        popped.view.reset();
+    } else {
+        activateTarget(targets_.empty() ? static_cast<ID3DSurface&>(primarySurface_) : *targets_.back().target);
+    }
+    popped.target->unlock();
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include "core/indexbuffers.h"
 #include "core/internalresources.h"
 #include "core/rendertargetpool.h"
+#include "core/rendertargetstate.h"
 #include "core/screenquads.h"
 #include "core/surface.h"
 #include "core/vertexbuffers.h"
@@ -66,7 +67,8 @@ private:
     struct PushedTarget {
         IBase* surface;  // as the host knows it
         ID3DSurface* target;
-        bool reported = false;  // as one that was not popped
+        std::unique_ptr<CRenderTargetState> view;  // what was drawn to, where that was in the middle of a view's frame
+        bool reported = false;                     // as one that was not popped
     };
 
     void reportForgottenTarget();

@@ -177,6 +177,24 @@ TEST(Hdr, SpreadsTheLightOfWhatIsTooBright) {
 }
 
 // Shaders of games may take the direction of a blur from its constant, as this one takes both sides of a block.
+TEST(Hdr, GoesOnAfterTheHostDrewElsewhere) {
+    struct Host : ISceneView::IRenderCallback {
+        explicit Host(Core& core) : core(core), elsewhere(core.createTargetSurface(4, 4, 0)) {}
+        void* query(uint32_t) override { return nullptr; }
+        void drawNormal() override {
+            core.pushTarget(elsewhere.get());
+            core.popTarget(elsewhere.get());
+            core.quads().fillRect({0, 0, 8, 8}, 1);
+        }
+        void drawRBuffer() override {}
+        Core& core;
+        ReleasePtr<ITargetSurface> elsewhere;
+    };
+    FrameKit kit("<renderer><HDR/></renderer>");
+    Host host(kit.core);
+    EXPECT_NE(colorAt(kit.render({.callback = &host}), 4, 4), black);
+}
+
 TEST(Hdr, BlursAlongTheRowsFirst) {
     FrameKit kit;
     const HdrSettings settings = {.downsample = "Downsample4", .blurX = "Downsample4", .composite = "HDRComposite"};

@@ -6,9 +6,11 @@
 #include <xcb/xcb.h>
 
 #include <chrono>
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
 
 namespace {
@@ -131,6 +133,19 @@ TEST_P(Presenting, FillsTheScreenWithGamma) {
     EXPECT_EQ(colorAt(display.see(window, 30, 20), 5, 5), 0xFF204060u);
 }
 
+TEST_P(Presenting, GivesTheWindowBack) {
+    const uint32_t window = display.openWindow(30, 20);
+    D3DPRESENT_PARAMETERS parameters = inWindow(64, 48);
+    parameters.Windowed = FALSE;
+    parameters.BackBufferFormat = D3DFMT_X8R8G8B8;
+    openDevice(parameters, window);
+    auto next = makeDevice(D3DDEVTYPE_HAL, parameters, window);
+    device.reset();
+    EXPECT_GT(platform::windowSize(window)->width, 30u) << "the next one covers the screen, too";
+    next.reset();
+    EXPECT_EQ(platform::windowSize(window)->width, 30u);
+}
+
 TEST_P(Presenting, KeepsToTheRefreshRate) {
     devicehooks::setDisplayModes({{640, 480, 100, D3DFMT_X8R8G8B8}});
     D3DPRESENT_PARAMETERS parameters = inWindow(8, 8);
@@ -188,18 +203,28 @@ TEST_P(Presenting, LetsTwoDevicesShowAndDrawInTurn) {
 TEST_P(Presenting, OutlivesItsDisplay) {
     const std::string server = "/usr/bin/Xvfb";
     if (!std::filesystem::exists(server)) GTEST_SKIP() << "no display to end";
+    // Drivers keep the first display that they see: the process that goes on without one begins with it.
+    std::optional<platform::ChildProcess> process;
+    const std::string before = std::getenv("DISPLAY");
+    if (!std::getenv("ENDING_SERVER")) {
+        process.emplace("/bin/sh", std::vector<std::string>{"-c", "echo $$; exec " + server + " -displayfd 1"},
+                        std::filesystem::path(), true);
+        const auto readNumber = [&] {
+            std::string number;
+            for (char next; process->read(&next, 1) == 1 && next != '\n';) number += next;
+            return number;
+        };
+        setenv("ENDING_SERVER", readNumber().c_str(), 1);
+        setenv("DISPLAY", (":" + readNumber()).c_str(), 1);
+    }
     const auto showAndEnd = [&] {
-        platform::ChildProcess process(server, {"-displayfd", "1"}, {}, true);
-        std::string number;
-        for (char next; process.read(&next, 1) == 1 && next != '\n';) number += next;
-        setenv("DISPLAY", (":" + number).c_str(), 1);
         Display ending;
         const uint32_t window = ending.openWindow(16, 8);
         openDevice(inWindow(16, 8), window);
         present();
         EXPECT_TRUE(matches(ending.see(window, 16, 8), opaqueNoise(16, 8)));
-        process.limitTime(std::chrono::milliseconds(1));
-        process.wait();
+        kill(std::stoi(std::getenv("ENDING_SERVER")), SIGKILL);
+        while (ending.exists()) ending.see(window, 1, 1);
         present();
         device->Clear(0, nullptr, D3DCLEAR_TARGET, 0xFF204060, 1, 0);
         EXPECT_EQ(colorAt(targetPicture(), 15, 7), 0xFF204060u);
@@ -207,6 +232,8 @@ TEST_P(Presenting, OutlivesItsDisplay) {
     };
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     EXPECT_EXIT((showAndEnd(), std::_Exit(HasFailure())), testing::ExitedWithCode(0), "");
+    unsetenv("ENDING_SERVER");
+    setenv("DISPLAY", before.c_str(), 1);
 }
 
 INSTANTIATE_TEST_SUITE_P(, Presenting, testing::Bool(),
