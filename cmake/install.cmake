@@ -10,7 +10,8 @@ set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/Norvane)
 # along: the folder is all that a game gives away.
 install(TARGETS Norvane platform host Tarvix
     RUNTIME_DEPENDENCIES
-        PRE_INCLUDE_REGEXES "^lib(boost_iostreams|bz2|embree3|epoxy|jpeg|meshoptimizer|squish|tbb)\\."
+        PRE_INCLUDE_REGEXES
+            "^lib(boost_iostreams|bz2|embree3|epoxy|fribidi|gomp|jpeg|meshoptimizer|sqlite3|squish|tbb)\\."
         PRE_EXCLUDE_REGEXES .
     LIBRARY DESTINATION ${module_folder})
 install(CODE "set(FOLDER \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${module_folder}\")")

@@ -12,6 +12,7 @@ norvane_library(xcb_shm xcb-shm)
 norvane_library(xcb_randr xcb-randr)
 norvane_library(freetype freetype2)
 norvane_library(fontconfig fontconfig)
+norvane_library(fribidi fribidi)
 norvane_library(png libpng)
 norvane_library(jpeg libjpeg)
 norvane_library(sqlite sqlite3)
@@ -25,7 +26,7 @@ find_package(TBB REQUIRED)
 find_package(OpenMP REQUIRED)  # squish works with its threads
 
 set(platform_libraries PkgConfig::epoxy PkgConfig::egl PkgConfig::xcb PkgConfig::xcb_shm PkgConfig::xcb_randr
-    PkgConfig::freetype PkgConfig::fontconfig PkgConfig::png PkgConfig::jpeg ${SQUISH} ${MESHOPTIMIZER}
-    Threads::Threads ${CMAKE_DL_LIBS})
+    PkgConfig::freetype PkgConfig::fontconfig PkgConfig::fribidi PkgConfig::png PkgConfig::jpeg ${SQUISH}
+    ${MESHOPTIMIZER} Threads::Threads ${CMAKE_DL_LIBS})
 set(room_libraries ZLIB::ZLIB Boost::iostreams)
 set(host_libraries PkgConfig::sqlite)

@@ -24,6 +24,8 @@ std::u16string_view viewText(const char16_t* text, INT count) {
     return count < 0 ? std::u16string_view(text) : std::u16string_view(text, static_cast<size_t>(count));
 }
 
+// No picture reaches as far, and no text from there to the last number.
+constexpr LONG farthest = 1 << 30;
 constexpr RECT everywhere = {std::numeric_limits<LONG>::min(), std::numeric_limits<LONG>::min(),
                              std::numeric_limits<LONG>::max(), std::numeric_limits<LONG>::max()};
 
@@ -60,26 +62,27 @@ INT Font::DrawTextW(void* sprite, const char16_t* text, INT count, RECT* rect, D
     if (sprite || !rect) return 0;
     Typeface& typeface = context_.typeface;
     std::u16string_view rest = viewText(text, count);
-    int y = rect->top, width = 0;
+    const int left = std::clamp(rect->left, -farthest, farthest), top = std::clamp(rect->top, -farthest, farthest);
+    int y = top, width = 0;
     while (!rest.empty()) {
         const std::u16string_view line = takeLine(rest);
         if (format & DT_CALCRECT) {
             width = std::max(width, toPixels(lengthOf(typeface, line)));
         } else {
-            drawLine(line, rect->left, y + typeface.ascent(), format & DT_NOCLIP ? everywhere : *rect, color);
+            drawLine(line, left, y + typeface.ascent(), format & DT_NOCLIP ? everywhere : *rect, color);
         }
         y += typeface.height();
     }
     flush();
     if (format & DT_CALCRECT) {
-        rect->right = rect->left + width;
+        rect->right = left + width;
         rect->bottom = y;
     }
-    return y - rect->top;
+    return y - top;
 }
 
 void Font::drawLine(std::u16string_view line, int x, int baseline, const RECT& clip, D3DCOLOR color) {
-    walkLine(context_.typeface, line, [&](const Character& character, Fine pen, size_t) {
+    walkLine(context_.typeface, WrittenLine(line).fromLeft(), [&](const Character& character, Fine pen, size_t) {
         if (!character.visible) return;
         const Fine place = pen + 8;  // to the nearest quarter of a pixel
         const unsigned quarter = place / 16 % 4;
@@ -145,7 +148,7 @@ BOOL GetTextExtentPoint32W(HDC context, const char16_t* text, INT count, SIZE* s
 BOOL GetTextExtentExPointW(HDC context, const char16_t* text, INT count, INT width, INT* fit, INT* ends, SIZE* size) {
     font::Typeface& typeface = context->typeface;
     INT fitting = 0, known = 0;
-    const font::Fine length = font::walkLine(typeface, font::viewText(text, count),
+    const font::Fine length = font::walkLine(typeface, font::WrittenLine(font::viewText(text, count)).inTurn(),
                                              [&](const font::Character& character, font::Fine pen, size_t end) {
                                                  const INT pixels = font::toPixels(pen + character.advance);
                                                  if (pixels <= width && fitting == known)

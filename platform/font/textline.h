@@ -1,6 +1,7 @@
 #pragma once
 
 #include "font/typeface.h"
+#include "font/writtenline.h"
 
 namespace font {
 
@@ -28,7 +29,7 @@ Fine walkLine(Typeface& typeface, std::u16string_view text, Visit visit) {
 }
 
 inline Fine lengthOf(Typeface& typeface, std::u16string_view text) {
-    return walkLine(typeface, text, [](const Character&, Fine, size_t) {});
+    return walkLine(typeface, WrittenLine(text).inTurn(), [](const Character&, Fine, size_t) {});
 }
 
 // Takes the next line off a text that is not empty.

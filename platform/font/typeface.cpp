@@ -61,8 +61,13 @@ LineExtent lineExtent(FT_Face face) {
 // small sizes and without shades of grey.
 constexpr FT_Int32 loadFlags = FT_LOAD_TARGET_LIGHT | FT_LOAD_NO_BITMAP;
 
-bool isControl(char32_t code) {
-    return code < 0x20 || (code >= 0x7F && code < 0xA0);
+// Characters that say how others are to stand, and are not to be seen. Some fonts have signs for them.
+constexpr std::pair<char32_t, char32_t> hidden[] = {{0, 0x1F},        {0x7F, 0x9F},      {0x200B, 0x200F},
+                                                    {0x2028, 0x202E}, {0x2060, 0x206F},  {0xFE00, 0xFE0F},
+                                                    {0xFEFF, 0xFEFF}, {0xE0000, 0xE0FFF}};
+
+bool isHidden(char32_t code) {
+    return std::ranges::any_of(hidden, [&](const auto& range) { return code >= range.first && code <= range.second; });
 }
 
 }  // namespace
@@ -144,7 +149,7 @@ Typeface::Face* Typeface::openFace(size_t number) {
 Character Typeface::findCharacter(char32_t code) {
     const auto number = static_cast<uint32_t>(characters_.size());
     if (code == U'\t') code = U' ';
-    if (isControl(code)) return {number, first_, 0, 0, false};
+    if (isHidden(code)) return {number, first_, 0, 0, false};
     uint32_t owner = first_;
     for (uint32_t i = first_; i < fonts_->faces.size(); ++i) {
         FcCharSet* covered = nullptr;

@@ -4,6 +4,7 @@
 #include "overlay/fontregistry.h"
 #include "textures/texturemanager.h"
 
+#include <algorithm>
 #include <string_view>
 #include <tuple>
 
@@ -62,15 +63,28 @@ int32_t CWindowsFont::getLineHeight() {
 }
 
 void CWindowsFont::getTextExtent(TextSize* size, const WChar* text) {
-    SIZE extent = {};
-    if (font_) GetTextExtentPoint32W(font_->GetDC(), text, lengthOf(text), &extent);
-    *size = {extent.cx, extent.cy};
+    *size = {};
+    if (!font_) return;
+    // The system measures a line at a time.
+    for (std::u16string_view rest(text);;) {
+        const size_t end = std::min(rest.find(u'\n'), rest.size());
+        SIZE line = {};
+        GetTextExtentPoint32W(font_->GetDC(), rest.data(), static_cast<INT>(end), &line);
+        *size = {std::max(size->width, line.cx), size->height + line.cy};
+        if (end == rest.size()) return;
+        rest.remove_prefix(end + 1);
+    }
 }
 
 uint32_t CWindowsFont::fitCharacters(int32_t width, const WChar* text) {
-    SIZE extent = {};
+    const INT length = font_ ? lengthOf(text) : 0;
     INT fitting = 0;
-    if (font_) GetTextExtentExPointW(font_->GetDC(), text, lengthOf(text), width, &fitting, nullptr, &extent);
+    // Who breaks a long text into lines asks again and again for all that is left: most of it need not be measured.
+    for (INT part = 0; fitting == part && part < length;) {
+        SIZE extent = {};
+        part = std::min(std::max(2 * part, 64), length);
+        GetTextExtentExPointW(font_->GetDC(), text, part, width, &fitting, nullptr, &extent);
+    }
     return static_cast<uint32_t>(fitting);
 }
 

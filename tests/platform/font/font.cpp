@@ -1,4 +1,5 @@
 #include "font/typeface.h"
+#include "font/writtenline.h"
 #include "picture.h"
 #include "platform/device/fixture.h"
 
@@ -227,4 +228,20 @@ TEST(Typeface, TakesMissingCharactersFromOtherFonts) {
     const font::Character nowhere = typeface.character(U'\U000FFFF0');
     EXPECT_EQ(nowhere.glyph, 0u);
     EXPECT_GT(typeface.rasterize(nowhere, 0).width, 4u) << "the sign for a missing one";
+    EXPECT_FALSE(typeface.character(U'\U000E0067').visible) << "part of a flag";
+}
+
+TEST(WrittenLine, StandsInTheOrderOfItsScripts) {
+    const struct {
+        std::u16string_view text, inTurn, fromLeft;
+    } cases[] = {{u"Word (1)", u"Word (1)", u"Word (1)"},
+                 {u"a (\u05D0\u05D1 12) b", u"a (\u05D0\u05D1 12) b", u"a (12 \u05D1\u05D0) b"},
+                 {u"\u05D0\U0001F600\u05D1", u"\u05D0\U0001F600\u05D1", u"\u05D1\U0001F600\u05D0"},
+                 // Seen, meem and the one letter that lam and alef make.
+                 {u"\u0633\u0645\u0644\u0627", u"\uFEB3\uFEE4\uFEFF\uFEFC", u"\uFEFC\uFEFF\uFEE4\uFEB3"}};
+    for (const auto& [text, inTurn, fromLeft] : cases) {
+        const font::WrittenLine line(text);
+        EXPECT_EQ(line.inTurn(), inTurn);
+        EXPECT_EQ(line.fromLeft(), fromLeft);
+    }
 }

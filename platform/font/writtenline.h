@@ -1,0 +1,26 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace font {
+
+// A line as people write it: Arabic letters join, and what is read from the right stands in that order. Other lines
+// stay as they are.
+class WrittenLine {
+public:
+    // A view of the text, which must live as long.
+    explicit WrittenLine(std::u16string_view text);
+
+    // For measuring: with as many units as the text, in its order.
+    std::u16string_view inTurn() const { return isPlain_ ? text_ : inTurn_; }
+    // For drawing from the left.
+    std::u16string_view fromLeft() const { return isPlain_ ? text_ : fromLeft_; }
+
+private:
+    std::u16string_view text_;
+    bool isPlain_;
+    std::u16string inTurn_, fromLeft_;
+};
+
+}  // namespace font
