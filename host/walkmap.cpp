@@ -9,6 +9,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <deque>
+#include <stdexcept>
 
 namespace host {
 
@@ -95,8 +96,10 @@ WalkMap::WalkMap(std::span<const CVector3> triangles, const Area& area) : square
     std::deque<std::array<int32_t, 2>> edge = {
         {truncToInt((area.start.x - low.x) / square_), truncToInt((area.start.z - low.z) / square_)}};
     const auto [startColumn, startRow] = edge.front();
-    if (startColumn < 0 || startRow < 0 || startColumn >= columns_ || startRow >= rows_) return;
-    at(startColumn, startRow) = findFloor(startColumn, startRow, area.start.y);
+    const bool isInside = startColumn >= 0 && startRow >= 0 && startColumn < columns_ && startRow < rows_;
+    if (isInside) at(startColumn, startRow) = findFloor(startColumn, startRow, area.start.y);
+    if (!isInside || at(startColumn, startRow) == blocked)
+        throw std::runtime_error("nobody can stand where walking starts");
     while (!edge.empty()) {
         const auto [column, row] = edge.front();
         edge.pop_front();

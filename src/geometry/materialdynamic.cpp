@@ -292,7 +292,7 @@ void CMaterialDynamic::setBounds(const CAabb3D& bounds) {
 // Drawing
 
 CEffectInstance* CMaterialDynamic::drawnEffect() const {
-    return activeFaceCount_ && !contentsLost_ && hasBuffers() ? instance_.effect() : nullptr;
+    return isBound_ && activeFaceCount_ && !contentsLost_ && hasBuffers() ? instance_.effect() : nullptr;
 }
 
 void CMaterialDynamic::drawRange(CViewRenderInfo& view, uint32_t firstIndex, uint32_t faceCount) const {

@@ -55,14 +55,15 @@ void calculatePlacement(CGeomEntity& entity, const PlacedMesh& mesh, const CMatr
     bool outside = true;
     for (CLevelInfo* level : entity.scene().levels()) {
         const auto positions = transformVertices(mesh, multiplyAffineMatrix(world, level->inverseWorld()));
+        const CObb3D box = transformObb(level->inverseWorld(), entity.box());
         SectorCollector touched;
-        level->sectors().intersectMesh(transformObb(level->inverseWorld(), entity.box()), mesh.vertexCount,
-                                       positions.data(), static_cast<uint32_t>(mesh.indices.size() / 3),
-                                       mesh.indices.data(), &touched);
+        level->sectors().intersectMesh(box, mesh.vertexCount, positions.data(),
+                                       static_cast<uint32_t>(mesh.indices.size() / 3), mesh.indices.data(), &touched);
         level->setEntitySectors(entity, touched.sectors);
         if (touched.sectors.empty()) continue;  // in a yard between its rooms, or far away
-        if (level->bound() ? isInside(positions, mesh.indices, level->bound()->tree)
-                           : isInside(positions, level->sectors().getBounds()))
+        if (level->bound()
+                ? isInside(positions, mesh.indices, level->bound()->tree)
+                : isInside(positions, level->sectors().getBounds()) && !level->isInExit(box, touched.sectors))
             outside = false;
     }
     entity.setPlaced(outside);

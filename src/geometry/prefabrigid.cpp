@@ -139,8 +139,10 @@ void CGeometryPrefabRigid::casterParamsChanged() {
 
 void CGeometryPrefabRigid::setLightingBox(const CAabb3D& box) {
     lightingBox_ = box;
-    for (CGeometryRigid* instance : instances_) instance->lightingBoxChanged();
     setModified();
+    // Listeners may add instances, and end them.
+    for (CGeometryRigid* instance : std::vector(instances_))
+        if (std::ranges::find(instances_, instance) != instances_.end()) instance->lightingBoxChanged();
 }
 
 void CGeometryPrefabRigid::changeMeshes(CGeomImportDataRigid& source, CGeomImportDataRigid changed) {

@@ -47,7 +47,7 @@ void CRBufferPass::render(const CRootSceneView& view, SceneFrame& frame, ISceneV
     if (!picture_ || !view.targets().screenBuffer.texture) return;
     ITextureSource& pattern = *view.scene().rBufferTexture();
     pattern.prepare(TextureKind::flat);
-    IDirect3DBaseTexture9* const patternTexture = pattern.getD3DTexture(TextureKind::flat);
+    const ComPtr patternTexture(pattern.getD3DTexture(TextureKind::flat));  // the host may change it meanwhile
     if (!patternTexture) return;
     drawBuffer(view, frame, callback);
 
@@ -57,7 +57,7 @@ void CRBufferPass::render(const CRootSceneView& view, SceneFrame& frame, ISceneV
     device.SetPixelShader(shader_->shader.get());
     device.SetTexture(0, view.targets().screenBuffer.texture.get());
     device.SetTexture(1, picture_.get());
-    device.SetTexture(2, patternTexture);
+    device.SetTexture(2, patternTexture.get());
     const TextureSize size = {frame.main.width, frame.main.height};
     core_.quads().fillFullTargetQuad(size, size);
     core_.quads().draw();

@@ -221,6 +221,16 @@ TEST(DynamicGeometry, ComesBackWithoutItsVertices) {
     });
 }
 
+// As older files have them.
+TEST(DynamicGeometry, MayHaveNamesThatAreNoUtf8) {
+    DynamicKit kit;
+    kit.addMaterial(4, 2).setName("T\xFCr");
+    host::Validator validator(u"level|");
+    host::UsageCollector usage;
+    kit.object->validate(&validator, &usage);
+    EXPECT_EQ(validator.reports.at(0).location, u"Material: T\u00FCr|Effect");
+}
+
 TEST(DynamicGeometry, TellsWhatIsWrongWithItsMaterials) {
     DynamicKit kit;
     kit.addMaterial(4, 2).setName("stone");

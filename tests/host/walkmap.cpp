@@ -61,6 +61,11 @@ TEST(WalkMap, LeadsThroughDoorsAndNotThroughWalls) {
     EXPECT_NEAR(map().findFloor({20, 1, 3}).x, 9.6f, 0.25f);
 }
 
+TEST(WalkMap, NeedsAPlaceToStartFrom) {
+    for (const CVector3& start : {CVector3{2, 2, 3}, {-1, 0, 3}, {50, 0, 3}})
+        EXPECT_THROW(WalkMap(makeRoom(), {.from = {-2, -1, -2}, .to = {12, 5, 8}, .start = start}), std::runtime_error);
+}
+
 TEST(WalkMap, IsTheSameFromAFile) {
     CMemoryWriteStream saved;
     map().save(saved);

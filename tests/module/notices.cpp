@@ -1,0 +1,83 @@
+#include "foundation/streams.h"
+#include "norvane/materials.h"
+#include "norvane/prefabs.h"
+#include "norvane/scene.h"
+#include "norvane/textures.h"
+#include "testhost.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <functional>
+
+using namespace renderer;
+
+namespace {
+
+// A host that ends, adds and changes things while it hears of others. What still points to something that has ended
+// shows with the sanitizers.
+struct Notices : testing::Test, IScene::ILevelListener, IGeometryRigid::IListener, ISceneView::IRenderCallback {
+    void* query(uint32_t) override { return nullptr; }
+    void onLevelsChanged() override { act(); }
+    void onLightingBoxChanged() override { act(); }
+    void drawNormal() override {}
+    void drawRBuffer() override { act(); }
+
+    TestHost host;
+    TestRendererPtr renderer = host.createRenderer();
+    std::function<void()> act = [] {};
+};
+
+}  // namespace
+
+TEST_F(Notices, MayEndTheLevelThatHasGone) {
+    for (const bool endsScene : {false, true}) {
+        auto scene = host::owned(renderer->createScene());
+        std::ifstream file(std::string(sampleDataFolder) + "/mesh/rooms.xml");
+        const std::string rooms{std::istreambuf_iterator(file), {}};
+        CMemoryReadStream mesh(rooms);
+        IGeometryLevel* level = renderer->createGeometryLevel(&mesh, nullptr, &host.sink, nullptr);
+        ASSERT_TRUE(level) << host.failure();
+        scene->addGeometry(level);
+        scene->setLevelListener(this);
+        act = [&] {
+            if (level && scene && scene->getGeometryCount() == 0) std::exchange(level, nullptr)->release();
+        };
+        if (endsScene)
+            scene.reset();
+        else
+            scene->removeGeometry(level);
+        EXPECT_EQ(level == nullptr, !endsScene) << "a scene that ends takes its levels along";
+        act = [] {};
+    }
+}
+
+TEST_F(Notices, MayPutThingsBesideTheOneWithAnotherBox) {
+    std::vector<ReleasePtr<IGeometryRigid>> benches;
+    const auto add = [&] { benches.emplace_back(renderer->createGeometryRigidEx(u"bench", &host.sink, nullptr)); };
+    add(), add();
+    ASSERT_TRUE(benches[0]) << host.failure();
+    benches[0]->setListener(this);
+    act = [&] {
+        while (benches.size() < 60) add();
+    };
+    benches[0]->getPrefab()->setLightingBox({{}, {1, 1, 1}});
+    EXPECT_EQ(benches.size(), 60u);
+}
+
+TEST_F(Notices, MayChooseAnotherPatternInTheFrame) {
+    ITextureLibrary& library = *renderer->getTextureLibrary();
+    const auto addPattern = [&] {
+        const std::vector<uint32_t> pixels(16, 1);
+        const auto image =
+            host::owned(renderer->getTextureBuilder()->createImageFromPixels(pixels.data(), 4, 4, false));
+        return library.addColor(static_cast<uint32_t>(TextureFormat::argb), image.get(), u"mine");
+    };
+    const auto scene = host::owned(renderer->createScene());
+    const auto view = host::owned(scene->createView(renderer->getPrimarySurface(), nullptr, nullptr));
+    scene->setRBufferTexture(addPattern());
+    act = [&] { scene->setRBufferTexture(library.findTextureID(u"water")), addPattern(); };
+    renderer->beginScene();
+    view->render({}, nullptr, false, nullptr, this);
+    renderer->endScene();
+}
