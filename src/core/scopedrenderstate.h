@@ -48,20 +48,43 @@ private:
     ScopedRenderState test_, function_;
 };
 
+// Draws into a part of the depth buffer's range, for one scope.
+class ScopedDepthRange {
+public:
+    ScopedDepthRange(IDirect3DDevice9& device, float nearest, float farthest) : device_(device) {
+        device_.GetViewport(&before_);
+        D3DVIEWPORT9 part = before_;
+        part.MinZ = nearest;
+        part.MaxZ = farthest;
+        device_.SetViewport(&part);
+    }
+    ~ScopedDepthRange() { device_.SetViewport(&before_); }
+    ScopedDepthRange(const ScopedDepthRange&) = delete;
+    ScopedDepthRange& operator=(const ScopedDepthRange&) = delete;
+
+private:
+    IDirect3DDevice9& device_;
+    D3DVIEWPORT9 before_;
+};
+
 // A render state for one scope in the middle of other drawing, which gets its own value back.
 class ScopedForeignState {
 public:
-    ScopedForeignState(IDirect3DDevice9& device, D3DRENDERSTATETYPE state, DWORD value)
-        : device_(device), state_(state) {
-        device_.GetRenderState(state_, &before_);
-        device_.SetRenderState(state_, value);
+    // Changes nothing unless it is wanted.
+    ScopedForeignState(IDirect3DDevice9& device, D3DRENDERSTATETYPE state, DWORD value, bool wanted = true)
+        : device_(wanted ? &device : nullptr), state_(state) {
+        if (!device_) return;
+        device_->GetRenderState(state_, &before_);
+        device_->SetRenderState(state_, value);
     }
-    ~ScopedForeignState() { device_.SetRenderState(state_, before_); }
+    ~ScopedForeignState() {
+        if (device_) device_->SetRenderState(state_, before_);
+    }
     ScopedForeignState(const ScopedForeignState&) = delete;
     ScopedForeignState& operator=(const ScopedForeignState&) = delete;
 
 private:
-    IDirect3DDevice9& device_;
+    IDirect3DDevice9* device_;
     D3DRENDERSTATETYPE state_;
     DWORD before_ = 0;
 };

@@ -107,11 +107,14 @@ CEffectCustomInstNormal* CEffectCustomInstance::findOpaque(const CViewRenderInfo
 
 void CEffectCustomInstance::submit(CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,
                                    CScenePassQueue& queue) {
-    if (CEffectCustomInstNormal* const opaque = findOpaque(view))
-        opaque->submit(view, box, chunk, queue);
-    else if (drawn_.effect.summary().colorFor(view).node >= 0)
-        blend_->submit(view, box, chunk, queue);
-    if (fog_ && !view.isPlanar) fog_->submit(box, chunk, queue);
+    using enum CViewRenderInfo::Part;
+    if (view.part != fog) {
+        if (CEffectCustomInstNormal* const opaque = findOpaque(view))
+            opaque->submit(view, box, chunk, queue);
+        else if (drawn_.effect.summary().colorFor(view).node >= 0)
+            blend_->submit(view, box, chunk, queue);
+    }
+    if (fog_ && !view.isPlanar && view.part != surfaces) fog_->submit(box, chunk, queue);
 }
 
 void CEffectCustomInstance::submitAlphaOnly(CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,
@@ -126,7 +129,7 @@ void CEffectCustomInstance::submitDepth(CViewRenderInfo& view, const CObb3D& box
 
 void CEffectCustomInstance::submitFogDepth(CViewRenderInfo& view, const FogVolume& fog, const CObb3D& box,
                                            IMaterialRenderChunkView& chunk, CRenderQueueSimple& queue) {
-    if (CEffectCustomInstNormal* const opaque = findOpaque(view)) opaque->submitFogDepth(view, fog, box, chunk, queue);
+    if (CEffectCustomInstNormal* const opaque = findOpaque(view)) opaque->submitFogDepth(fog, box, chunk, queue);
 }
 
 void CEffectCustomInstance::submitRBuffer(CViewRenderInfo&, const CObb3D& box, IMaterialRenderChunkView& chunk,

@@ -24,14 +24,16 @@ FogVolume findFog(const CObb3D& box, const CViewRenderInfo& view) {
     return {box, middle - depth.radius, middle + depth.radius};
 }
 
-// The state in which depths are added up, for one scope. It leaves the stencil buffer clean.
+// The state in which depths are added up, for one scope. It begins with a clean stencil buffer.
 class ScopedFogStates {
 public:
-    explicit ScopedFogStates(Core& core) : core_(core) { core_.stateBlocks().apply(StateGroup::fogVolumeBegin); }
+    explicit ScopedFogStates(Core& core) : core_(core) {
+        core_.device()->Clear(0, nullptr, D3DCLEAR_STENCIL, 0, 1, 0);
+        core_.stateBlocks().apply(StateGroup::fogVolumeBegin);
+    }
     ~ScopedFogStates() {
         core_.stateBlocks().apply(StateGroup::fogVolumeStencilEnd);  // also when an exception has left the middle
         core_.stateBlocks().apply(StateGroup::fogVolumeEnd);
-        core_.device()->Clear(0, nullptr, D3DCLEAR_STENCIL, 0, 1, 0);
     }
     ScopedFogStates(const ScopedFogStates&) = delete;
     ScopedFogStates& operator=(const ScopedFogStates&) = delete;
@@ -70,7 +72,9 @@ void CEffectCustomInstFog::draw(IRenderChunkView& chunk, CViewRenderInfo& view, 
     device.SetSamplerState(0, D3DSAMP_MINFILTER, D3DTEXF_POINT);
     device.SetSamplerState(0, D3DSAMP_MAGFILTER, D3DTEXF_POINT);
     device.SetTexture(0, target.texture);
-    drawQuad(view, *fogShader, colorConstant(draw.fog));
+    CVector4 color = colorConstant(draw.fog);
+    color.w *= view.fogOpacity;
+    drawQuad(view, *fogShader, color);
     device.SetTexture(0, nullptr);  // it is the target of the next fog
 }
 
@@ -84,8 +88,8 @@ void CEffectCustomInstFog::writeDepths(const Draw& draw, const IEffectSceneView:
     target.texture->GetSurfaceLevel(0, level.put());
     device.SetRenderTarget(0, target.surface ? target.surface : level.get());
     device.SetViewport(&viewport);
-    setScissor(device, rectangle, draw.view);
     device.Clear(0, nullptr, D3DCLEAR_TARGET, 0, 1, 0);
+    setScissor(device, rectangle, draw.view);
 
     writeMesh(draw);
     writeThings(draw, statistics);

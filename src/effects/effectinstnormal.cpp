@@ -56,12 +56,24 @@ void CEffectCustomInstNormal::submitAlphaOnly(const CViewRenderInfo& view, const
 void CEffectCustomInstNormal::drawPointLights(IMaterialRenderChunkView& chunk, CViewRenderInfo& view,
                                               const void* pass) {
     if (IRenderChunkNormal* const faces = drawn_.object.getNormalChunk())
-        drawForPointLights(drawn_, *static_cast<const CEffectPass*>(pass), chunk, view, false,
+        drawForPointLights(drawn_, *static_cast<const CEffectPass*>(pass), chunk, view, {},
                            [&](const CGeomClipper& clipper) { faces->draw(chunk, view, &clipper); });
 }
 
 void CEffectCustomInstNormal::drawFaces(IMaterialRenderChunkView& chunk, CViewRenderInfo& view) {
     if (IRenderChunkNormal* const faces = drawn_.object.getNormalChunk()) faces->draw(chunk, view, nullptr);
+}
+
+bool CEffectCustomInstNormal::hasHoles(const CViewRenderInfo& view) const {
+    return drawn_.effect.summary().colorFor(view).alpha == AlphaMode::tested;
+}
+
+// Not in the holes of what has some: there the depth buffer holds something else.
+void CEffectCustomInstNormal::drawWhereSeen(IMaterialRenderChunkView& chunk, CViewRenderInfo& view) {
+    IDirect3DDevice9& device = *drawn_.effect.effects().core().device();
+    const ScopedForeignState seen(device, D3DRS_ZFUNC, D3DCMP_EQUAL, hasHoles(view));
+    const ScopedForeignState bothSides(device, D3DRS_CULLMODE, D3DCULL_NONE, hasHoles(view));
+    drawFaces(chunk, view);
 }
 
 // Depths
@@ -77,24 +89,23 @@ void CEffectCustomInstNormal::submitDepth(const CViewRenderInfo& view, const COb
         .addItem(fixedShaders(FixedPass::depth).key, box.center, chunk, depth_);
 }
 
-void CEffectCustomInstNormal::submitFogDepth(const CViewRenderInfo& view, const FogVolume& fog, const CObb3D& box,
-                                             IMaterialRenderChunkView& chunk, CRenderQueueSimple& queue) {
-    if (drawn_.effect.summary().colorFor(view).alpha != AlphaMode::tested)
-        queue.addItem(fixedShaders(FixedPass::fogDepth).key, box.center, chunk, fogDepth_, &fog);
+void CEffectCustomInstNormal::submitFogDepth(const FogVolume& fog, const CObb3D& box, IMaterialRenderChunkView& chunk,
+                                             CRenderQueueSimple& queue) {
+    queue.addItem(fixedShaders(FixedPass::fogDepth).key, box.center, chunk, fogDepth_, &fog);
 }
 
 void CEffectCustomInstNormal::drawDepth(IMaterialRenderChunkView& chunk, CViewRenderInfo& view, const void*) {
     Effects& effects = drawn_.effect.effects();
     setDepthConstants(*effects.core().device(), chunk, view);
     effects.fixedShaders().setVertices(fixedShaders(FixedPass::depth), drawn_.material, drawn_.object);
-    drawFaces(chunk, view);
+    drawWhereSeen(chunk, view);
 }
 
 void CEffectCustomInstNormal::drawFogDepth(IMaterialRenderChunkView& chunk, CViewRenderInfo& view, const void* fog) {
     Effects& effects = drawn_.effect.effects();
     setFogDepthConstants(*effects.core().device(), chunk, view, *static_cast<const FogVolume*>(fog));
     effects.fixedShaders().setVertices(fixedShaders(FixedPass::fogDepth), drawn_.material, drawn_.object);
-    drawFaces(chunk, view);
+    drawWhereSeen(chunk, view);
 }
 
 // Shadows
@@ -106,6 +117,7 @@ void CEffectCustomInstNormal::submitShadowDepth(CViewRenderInfo& view, const Sha
 
 void CEffectCustomInstNormal::submitSecondDepth(CViewRenderInfo& view, const ShadowMapRecord& map,
                                                 const CMatrix& world) {
+    if (hasHoles(view)) return;  // a shadow goes on behind it
     IDirect3DDevice9& device = *drawn_.effect.effects().core().device();
     const auto& [left, top, right, bottom] = map.region;
     const CVector4 toTexture = CVector4{right - left, top - bottom, right + left, top + bottom} * 0.5f;
@@ -138,6 +150,10 @@ void CEffectCustomInstNormal::submitShadowReceiver(CViewRenderInfo& view, IMater
     const CObb3D volume = shadows.volume();
     const ScopedShadowFilters filters(effects.core(), shadows);
     const uint32_t provider = drawn_.material.getTransformProvider().provider;
+    // What has holes gets shadows only where it was drawn, which was without a bias: those behind the holes stay.
+    const ScopedForeignState seen(device, D3DRS_ZFUNC, D3DCMP_EQUAL, hasHoles(view));
+    const ScopedForeignState bothSides(device, D3DRS_CULLMODE, D3DCULL_NONE, hasHoles(view));
+    const ScopedForeignState unmoved(device, D3DRS_DEPTHBIAS, 0, hasHoles(view));
     for (const FixedShaders::Pair& pass : effects.fixedShaders().getShadowPasses(shadows, provider)) {
         const ScopedRenderState blend(device, D3DRS_ALPHABLENDENABLE, TRUE, FALSE, adds);
         device.SetVertexShader(pass.vertexShader.get());

@@ -18,8 +18,8 @@ public:
                          CScenePassQueue& queue);
     void submitDepth(const CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,
                      CRenderQueueSimple2& queue);
-    void submitFogDepth(const CViewRenderInfo& view, const FogVolume& fog, const CObb3D& box,
-                        IMaterialRenderChunkView& chunk, CRenderQueueSimple& queue);
+    void submitFogDepth(const FogVolume& fog, const CObb3D& box, IMaterialRenderChunkView& chunk,
+                        CRenderQueueSimple& queue);
     void submitShadowDepth(CViewRenderInfo& view, const ShadowMapRecord& map, const CMatrix& world);
     void submitSecondDepth(CViewRenderInfo& view, const ShadowMapRecord& map, const CMatrix& world);
     void submitShadowReceiver(CViewRenderInfo& view, IMaterialRenderChunkView& chunk, CShadowReceiverGroup& shadows,
@@ -42,6 +42,8 @@ private:
     void drawDepth(IMaterialRenderChunkView& chunk, CViewRenderInfo& view, const void*);
     void drawFogDepth(IMaterialRenderChunkView& chunk, CViewRenderInfo& view, const void* fog);
     void drawFaces(IMaterialRenderChunkView& chunk, CViewRenderInfo& view);
+    bool hasHoles(const CViewRenderInfo& view) const;
+    void drawWhereSeen(IMaterialRenderChunkView& chunk, CViewRenderInfo& view);
 
     const FixedShaders::Pair& fixedShaders(FixedPass pass) const;
     void drawIntoShadowMap(CViewRenderInfo& view, const ShadowMapRecord& map, const CMatrix& world, FixedPass pass);

@@ -5,6 +5,7 @@
 #include "norvane/scene.h"
 
 #include <d3d9.h>
+#include <numbers>
 
 // What geometries give to be drawn, and who calls whom: an effect puts a chunk into a queue; the queue, sorted, calls
 // the effect back; the effect sets the device and lets the chunk draw its faces.
@@ -18,6 +19,12 @@ class CRenderQueueSimple;
 struct CGeomClipper {
     CVector3 center;
     float radius;
+
+    // Around it in the space that the matrix leads to, however that turns.
+    CObb3D getBox(const CMatrix& matrix) const {
+        const float extent = radius * std::numbers::sqrt3_v<float>;
+        return {transformPoint(center, matrix), {extent, extent, extent}};
+    }
 };
 
 // The space of a fog, and how deep it is along the view.

@@ -28,11 +28,15 @@ public:
 
     CGeometryImpl& getGeometry() override { return composite_; }
     bool isReceiving() override { return composite_.isInSight(sceneView()); }
+    bool stopsShadows() override { return true; }
     void setShadowed(bool shadowed) override {
         forEach([&](ILightReceiverView& member) { member.setShadowed(shadowed); });
     }
     void drawSecondDepth(CViewRenderInfo& view, const ShadowMapRecord& map) override {
-        forEach([&](ILightReceiverView& member) { member.drawSecondDepth(view, map); });
+        for (const Member& member : composite_.members_) {
+            ILightReceiverView* const stopping = member.geometry->getReceiverView(sceneView());
+            if (stopping && stopping->stopsShadows()) stopping->drawSecondDepth(view, map);
+        }
     }
     void drawShadow(CViewRenderInfo& view, CShadowReceiverGroup& shadows, bool adds) override {
         forEach([&](ILightReceiverView& member) { member.drawShadow(view, shadows, adds); });

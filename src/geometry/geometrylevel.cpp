@@ -55,7 +55,7 @@ private:
         return false;
     }
     CGeomTransparency* getTransparency() override { return nullptr; }
-    bool receivesFogVolumes() const override { return false; }
+    bool receivesFogVolumes() const override { return true; }
     void collectParts(Faces faces, std::vector<Part>& parts) override {
         for (const CMatInfo& material : level_.materials_.all()) {
             for (const std::unique_ptr<Chunk>& chunk : material.chunks()) {
@@ -190,11 +190,10 @@ std::unique_ptr<CGeometryView> CGeometryLevel::createView(CSceneView& view) {
 }
 
 void CGeometryLevel::sceneChanged(CScene*) {
-    leaveLevels();
     occluders_.detach();
     lightReceiver_.reset();
     entity_.reset();
-    if (!scene()) return;
+    if (!scene()) return leaveLevels();  // last: a host that hears of it may end the level
     entity_ = std::make_unique<CGeomEntity>(*scene(), transformAabbToObb(world_, box_));
     lightReceiver_ = std::make_unique<CLightReceiverRecord>(scene()->lights(), *entity_, *this);
     enterLevels();

@@ -22,6 +22,10 @@ CLitGeometryView* CLitGeometryView::find(const List& list, const CSceneView& sce
     return found == list.end() ? nullptr : *found;
 }
 
+bool CLitGeometryView::isInForeground() {
+    return getGeometry().layer() == IScene::foreground;
+}
+
 void CMaterialGeometryView::submitOpaque(CScenePassQueue& queue, CViewRenderInfo& view) {
     for (const Part& part : partsToDraw()) part.effect.submit(view, part.box, *this, queue);
 }
@@ -45,18 +49,19 @@ void CMaterialGeometryView::renderDepth(CScenePassQueue& queue, CViewRenderInfo&
 }
 
 void CMaterialGeometryView::renderFogVolume(const FogVolume& fog, CRenderQueueSimple& queue, CViewRenderInfo& view) {
-    if (!isShownIn(view) || !receivesFogVolumes()) return;
+    if (!isShownIn(view) || !isOpaque() || !receivesFogVolumes()) return;
     for (const Part& part : partsToDraw(Faces::withHidden))
         if (testObbObb(part.box, fog.box)) part.effect.submitFogDepth(view, fog, part.box, *this, queue);
 }
 
 void CMaterialGeometryView::renderShadowReceiver(CRenderQueueSimple2& queue, CViewRenderInfo& view) {
     if (!isShownIn(view) || !isOpaque()) return;
-    for (const Part& part : partsToDraw(Faces::withHidden)) part.effect.submitDepth(view, part.box, *this, queue);
+    for (const Part& part : partsToDraw()) part.effect.submitDepth(view, part.box, *this, queue);
 }
 
 void CMaterialGeometryView::renderRBuffer(CRenderQueueSimple& queue, CViewRenderInfo& view) {
-    if (!isShownIn(view)) return;
+    const bool isGone = getTransparency() && getTransparency()->getTransparency() == 1;
+    if (!isShownIn(view) || isGone) return;
     for (const Part& part : partsToDraw(Faces::withHidden)) part.effect.submitRBuffer(view, part.box, *this, queue);
 }
 
@@ -83,9 +88,14 @@ bool CMaterialGeometryView::isReceiving() {
     return isInSight() && getGeometry().getInterface()->isVisible();
 }
 
+bool CMaterialGeometryView::stopsShadows() {
+    return getGeometry().getInterface()->isVisible();
+}
+
 void CMaterialGeometryView::drawSecondDepth(CViewRenderInfo& view, const ShadowMapRecord& map) {
     if (!isOpaque()) return;
-    for (const Part& part : partsToDraw(Faces::all)) part.effect.submitSecondDepth(view, map, getWorld());
+    for (const Part& part : partsToDraw(Faces::all))
+        if (testObbObb(part.box, map.frame.volume)) part.effect.submitSecondDepth(view, map, getWorld());
 }
 
 void CMaterialGeometryView::drawShadow(CViewRenderInfo& view, CShadowReceiverGroup& shadows, bool adds) {

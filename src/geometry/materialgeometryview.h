@@ -21,6 +21,8 @@ public:
     // The one that belongs to a view of the scene, or null.
     static CLitGeometryView* find(const List& list, const CSceneView& sceneView);
 
+    bool isInForeground() final;
+
 private:
     List& list_;
 };
@@ -62,6 +64,7 @@ public:
 
     // ILightReceiverView
     bool isReceiving() final;
+    bool stopsShadows() final;
     void setShadowed(bool shadowed) final { shadowed_ = shadowed; }
     void drawSecondDepth(CViewRenderInfo& view, const ShadowMapRecord& map) final;
     void drawShadow(CViewRenderInfo& view, CShadowReceiverGroup& shadows, bool adds) final;

@@ -66,6 +66,12 @@ void beginMap(IDirect3DDevice9& device, const CPooledTarget::Layer& map) {
     device.SetViewport(&withinBorder);
 }
 
+// The part of the depth buffer for one layer: the foreground lies before everything else, however far its things reach.
+ScopedDepthRange depthRange(IDirect3DDevice9& device, bool isForeground) {
+    constexpr float foregroundEnd = 0.1f;
+    return {device, isForeground ? 0 : foregroundEnd, isForeground ? foregroundEnd : 1};
+}
+
 }  // namespace
 
 void CShadowPass::Shadows::add(uint32_t receiver, const ShadowBatch& maps, const ShadowGroup& shadow) {
@@ -123,7 +129,8 @@ void CShadowPass::findReceivers(CRootSceneView& view) {
     receivers_.clear();
     for (CLightReceiverRecord* const record : view.scene().lights().receivers()) {
         ILightReceiverView* const seen = record->callback().getReceiverView(view);
-        if (seen && seen->isReceiving()) receivers_.push_back({record, seen, boundsOf(record->entity().box())});
+        if (seen && seen->stopsShadows())
+            receivers_.push_back({record, seen, boundsOf(record->entity().box()), seen->isReceiving()});
     }
     shadows_.groups.resize(std::max(shadows_.groups.size(), receivers_.size()));
 }
@@ -144,7 +151,11 @@ void CShadowPass::findCasters(const CRootSceneView& view, const CViewRenderInfo&
         const auto firstReceiver = static_cast<uint32_t>(accepted_.size());
         findReceiversOf(*caster);
         const auto receiverCount = static_cast<uint32_t>(accepted_.size()) - firstReceiver;
-        if (receiverCount == 0) continue;
+        const auto isSeen = [&](uint32_t number) { return receivers_[number].isSeen; };
+        if (std::ranges::none_of(std::span(accepted_).subspan(firstReceiver), isSeen)) {
+            accepted_.resize(firstReceiver);
+            continue;
+        }
         casters_.push_back({caster, intensity, firstReceiver, receiverCount});
         shown = {minimum(shown.min, seen->min), maximum(shown.max, seen->max)};
     }
@@ -190,10 +201,12 @@ void CShadowPass::drawDepth(const CRootSceneView& view, SceneFrame& frame) {
     const ScopedScissor scissor(device, area_);
     device.Clear(0, nullptr, D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL, 0, 1, 0);
     const ScopedRenderState noColors(device, D3DRS_COLORWRITEENABLE, 0, allChannels);
-    const ScopedQueue scope(queue_);
-    for (const IScene::Layer layer : {IScene::normal, IScene::foreground})
+    for (const IScene::Layer layer : {IScene::normal, IScene::foreground}) {
+        const ScopedQueue scope(queue_);
         view.forEachGeometry(layer, [&](CGeometryView& geometry) { geometry.renderDepth(queue_, frame.main); });
-    queue_.render(frame.main, frame.statistics, nullptr, true);  // or it would switch the colours on
+        const ScopedDepthRange depth = depthRange(device, layer == IScene::foreground);
+        queue_.render(frame.main, frame.statistics, nullptr, true);  // or it would switch the colours on
+    }
 }
 
 void CShadowPass::drawMaps(const Caster& drawn, CViewRenderInfo& camera) {
@@ -219,7 +232,7 @@ void CShadowPass::drawMaps(const Caster& drawn, CViewRenderInfo& camera) {
     for (const uint32_t number : receiversOf(drawn)) {
         const Receiver& receiver = receivers_[number];
         if (caster.callback().castsOnto(*receiver.record)) receiver.view->drawSecondDepth(camera, map);
-        shadows_.add(number, maps, shadow);
+        if (receiver.isSeen) shadows_.add(number, maps, shadow);
     }
 }
 
@@ -232,9 +245,14 @@ void CShadowPass::drawShadows(CViewRenderInfo& camera, bool adds) {
     {
         const ScopedStateGroup marked(core_.stateBlocks(), StateGroup::stencilMasked);
         const ScopedDepthBias bias(core_);
-        for (const uint32_t number : shadows_.receivers) {
-            receivers_[number].view->setShadowed(true);
-            receivers_[number].view->drawShadow(camera, shadows_.groups[number], adds);
+        for (const bool isForeground : {false, true}) {
+            const ScopedDepthRange range = depthRange(device, isForeground);
+            for (const uint32_t number : shadows_.receivers) {
+                ILightReceiverView& receiver = *receivers_[number].view;
+                if (receiver.isInForeground() != isForeground) continue;
+                receiver.setShadowed(true);
+                receiver.drawShadow(camera, shadows_.groups[number], adds);
+            }
         }
     }
     device.Clear(0, nullptr, D3DCLEAR_STENCIL, 0, 1, 0);
@@ -247,15 +265,6 @@ void CShadowPass::markReceivers(CViewRenderInfo& camera) {
     constexpr uint8_t sides[6][4] = {{0, 1, 3, 2}, {4, 6, 7, 5}, {0, 4, 5, 1},
                                      {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 5, 7, 3}};
     constexpr float margin = 0.05f;
-    boxes_.clear();
-    for (const uint32_t number : shadows_.receivers) {
-        CObb3D box = receivers_[number].record->entity().box();
-        box.extents += {margin, margin, margin};
-        const auto corners = getObbCorners(box);
-        for (const auto& [a, b, c, d] : sides)
-            for (const uint8_t corner : {a, b, c, a, c, d}) boxes_.push_back(corners[corner]);
-    }
-
     const struct {
         DWORD culled, operation;
     } passes[] = {{D3DCULL_CCW, D3DSTENCILOP_INCR}, {D3DCULL_CW, D3DSTENCILOP_DECR}};
@@ -268,13 +277,26 @@ void CShadowPass::markReceivers(CViewRenderInfo& camera) {
     device.SetPixelShader(core_.internals().simpleColor());
     device.SetPixelShaderConstantF(0, &nothing.x, 1);
     device.SetFVF(D3DFVF_XYZ);
-    const auto triangleCount = static_cast<uint32_t>(boxes_.size() / 3);
-    for (const auto& [culled, operation] : passes) {
-        device.SetRenderState(D3DRS_CULLMODE, culled);
-        device.SetRenderState(D3DRS_STENCILZFAIL, operation);
-        device.DrawPrimitiveUP(D3DPT_TRIANGLELIST, triangleCount, boxes_.data(), sizeof(CVector3));
-        ++camera.draws;
-        camera.triangles += triangleCount;
+    for (const bool isForeground : {false, true}) {
+        boxes_.clear();
+        for (const uint32_t number : shadows_.receivers) {
+            if (receivers_[number].view->isInForeground() != isForeground) continue;
+            CObb3D box = receivers_[number].record->entity().box();
+            box.extents += {margin, margin, margin};
+            const auto corners = getObbCorners(box);
+            for (const auto& [a, b, c, d] : sides)
+                for (const uint8_t corner : {a, b, c, a, c, d}) boxes_.push_back(corners[corner]);
+        }
+        if (boxes_.empty()) continue;
+        const ScopedDepthRange range = depthRange(device, isForeground);
+        const auto triangleCount = static_cast<uint32_t>(boxes_.size() / 3);
+        for (const auto& [culled, operation] : passes) {
+            device.SetRenderState(D3DRS_CULLMODE, culled);
+            device.SetRenderState(D3DRS_STENCILZFAIL, operation);
+            device.DrawPrimitiveUP(D3DPT_TRIANGLELIST, triangleCount, boxes_.data(), sizeof(CVector3));
+            ++camera.draws;
+            camera.triangles += triangleCount;
+        }
     }
     core_.stateBlocks().apply(StateGroup::stencilMaskedEnd);
 }

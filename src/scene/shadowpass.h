@@ -24,11 +24,11 @@ public:
     void releaseTargets();
 
 private:
-    // One that is visible.
     struct Receiver {
         CLightReceiverRecord* record;
         ILightReceiverView* view;
         CBounds3D bounds;
+        bool isSeen;  // or it only keeps shadows from what is
     };
     struct Caster {
         CShadowCaster* caster;

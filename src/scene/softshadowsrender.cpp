@@ -26,7 +26,7 @@ void setTarget(IDirect3DDevice9& device, IDirect3DTexture9& texture) {
 
 }  // namespace
 
-CSoftShadowsRender::CSoftShadowsRender(Shaders& shaders) : core_(shaders.core()), queue_(core_) {
+CSoftShadowsRender::CSoftShadowsRender(Shaders& shaders) : core_(shaders.core()), queue_(core_), seen_(core_) {
     if (!core_.isSoftShadowSupported()) return;
     blurX_ = shaders.staticShaders().createPixelShader("ShadowsBlurX");
     blurY_ = shaders.staticShaders().createPixelShader("ShadowsBlurY");
@@ -57,17 +57,29 @@ void CSoftShadowsRender::releaseTargets() {
 
 void CSoftShadowsRender::drawDepth(const CRootSceneView& view, SceneFrame& frame, const RECT& area) {
     constexpr float farAway = 10000;
+    constexpr DWORD allChannels = 15;
     IDirect3DDevice9& device = *core_.device();
     setTarget(device, *depth_);
     const ScopedScissor scissor(device, area);
     core_.quads().fillRects({}, {farAway, 0, 0, 0});
     if (zBuffer_) device.SetDepthStencilSurface(zBuffer_.get());
-    device.Clear(0, nullptr, D3DCLEAR_ZBUFFER, 0, 1, 0);  // the view's own holds the last frame around the shadows
-    const ScopedQueue scope(queue_);
-    for (const IScene::Layer layer : {IScene::normal, IScene::foreground})
+    for (const IScene::Layer layer : {IScene::normal, IScene::foreground}) {
+        device.Clear(0, nullptr, D3DCLEAR_ZBUFFER, 0, 1, 0);
+        const ScopedQueue scope(queue_);
         view.forEachGeometry(layer,
                              [&](CGeometryView& geometry) { geometry.renderShadowReceiver(queue_, frame.main); });
-    queue_.render(frame.main, frame.statistics);
+        queue_.main().render(frame.main, frame.statistics);
+        if (queue_.alphaTested().isEmpty()) continue;
+        // What has holes: first where one sees it, then how far away that is.
+        const ScopedQueue seenScope(seen_);
+        view.forEachGeometry(layer, [&](CGeometryView& geometry) { geometry.renderDepth(seen_, frame.main); });
+        {
+            const ScopedAlphaTest test(device);
+            const ScopedRenderState noColors(device, D3DRS_COLORWRITEENABLE, 0, allChannels);
+            seen_.bucket(CScenePassQueue::alphaTested).render(frame.main, frame.statistics);
+        }
+        queue_.alphaTested().render(frame.main, frame.statistics);
+    }
 }
 
 void CSoftShadowsRender::blur(const Step& step) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "effects/renderqueue.h"
+#include "effects/scenepassqueue.h"
 #include "shaders/shaders.h"
 
 namespace renderer {
@@ -34,6 +34,7 @@ private:
     Core& core_;
     std::shared_ptr<const CStaticPixelShader> blurX_, blurY_;
     CRenderQueueSimple2 queue_;
+    CScenePassQueue seen_;               // things with holes
     ComPtr<IDirect3DTexture9> depth_;    // along the view, in the world
     ComPtr<IDirect3DTexture9> blurred_;  // along x
     ComPtr<IDirect3DSurface9> zBuffer_;  // without samples; null where the view's own has none

@@ -80,12 +80,24 @@ void CGeomTransparency::draw(IRenderChunkView&, CViewRenderInfo& view, const voi
         startLayer(device, targets, area);
         CScenePassQueue& queue = sceneView.layerQueue();
         const ScopedQueue scope(queue);
+        view.part = CViewRenderInfo::Part::surfaces;
         submitOpaque(geometryView, queue, view);
+        view.part = CViewRenderInfo::Part::all;
         core.stateBlocks().apply(StateGroup::transparencyBegin);
         queue.render(view, statistics);
         targets.layer.resolve(device);
     }
     blendLayer(core, *targets.layer.texture, area, view, 1 - transparency_);
+
+    // Fog needs the layer's target for itself.
+    CScenePassQueue& queue = sceneView.layerQueue();
+    const ScopedQueue scope(queue);
+    view.part = CViewRenderInfo::Part::fog;
+    view.fogOpacity = 1 - transparency_;
+    submitOpaque(geometryView, queue, view);
+    queue.sorted().render(view, statistics);
+    view.part = CViewRenderInfo::Part::all;
+    view.fogOpacity = 1;
 }
 
 }  // namespace renderer

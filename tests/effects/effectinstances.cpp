@@ -226,7 +226,7 @@ TEST_F(DrawnInstances, AreSeenThroughAsTheirOutputSays) {
     }
 }
 
-// Shadows on the screen lie on what has a depth.
+// Shadows on the screen lie on what has a depth, and on what is painted on that.
 TEST_F(DrawnInstances, ShowNoShadowsWhereTheyAreSeenThrough) {
     const TestLight sun({0, 0, -1, 0}, {1, 1, 1, 0});
     CReceiverLightSet lights;
@@ -241,6 +241,30 @@ TEST_F(DrawnInstances, ShowNoShadowsWhereTheyAreSeenThrough) {
         EXPECT_EQ(drawMiddle({&wall}, lookFrom(-4)), 0xFFFF0000);
         wall.surface.sceneImage = core.internals().black();
         EXPECT_EQ(drawMiddle({&wall}, lookFrom(-4)), isBlended ? 0xFFFF0000 : 0xFF000000);
+    }
+}
+
+// One mesh may have both decals and panes before them, and reach behind the eye.
+TEST_F(DrawnInstances, ShareTheShadowsOfWhatTheyLieOn) {
+    const TestLight sun({0, 0, -1, 0}, {1, 1, 1, 0});
+    CReceiverLightSet lights;
+    lights.directional.push_back({&sun, {1, 1, 1}});
+    Thing wall(effects, plainColor(green), makeQuad(), {{{4, 0, 0}, {0, 4, 0}, {0, 0, 1}, {0, 0, 5}}});
+    const struct {
+        std::vector<float> places;
+        D3DCOLOR seen;
+    } cases[] = {{{4.98f}, 0xFF007F00}, {{0}, 0xFF807F00}, {{4.98f, 0}, 0xFFC03F00}, {{3.5f, -5}, 0xFF807F00}};
+    for (const auto& [places, seen] : cases) {
+        TestMesh mesh;
+        for (const float place : places)
+            for (TestCorner corner : makeQuad()) corner.position.z = place, mesh.push_back(corner);
+        Graph graph;
+        graph.add(201, {{graph.add(150, {graph.color(red)})}, graph.number(0.5f)});
+        graph.set<int32_t>("Blending", 1);
+        Thing paint(effects, graph, mesh);
+        paint.instance->setLights(lights, false);
+        paint.surface.sceneImage = core.internals().black();
+        EXPECT_EQ(drawMiddle({&wall, &paint}, lookFrom(-4)), seen) << places.size() << " " << places[0];
     }
 }
 
@@ -380,6 +404,10 @@ TEST(FogVolumes, GrowDenserWithTheWayThroughThem) {
         Thing fog(stage.effects, graph, makeBox({2, 1, 1}), turned);  // 4 units along the view
         Thing ball(stage.effects, plainColor(red), makeSphere());
         Thing wall(stage.effects, plainColor(green), makeQuad(), {{{4, 0, 0}, {0, 4, 0}, {0, 0, 1}, {0, 0, 5}}});
+        Graph leafGraph;
+        leafGraph.add(201, {leafGraph.color(red), leafGraph.number(1)});
+        leafGraph.set<int32_t>("Blending", 0);
+        Thing leaf(stage.effects, leafGraph, makeQuad());
         const struct {
             const char* what;
             std::initializer_list<Thing*> things;
@@ -389,6 +417,7 @@ TEST(FogVolumes, GrowDenserWithTheWayThroughThem) {
             {"nothing behind it", {&fog}, -4, {0.25f, 0.25f, 0.65f}},
             {"a wall behind it", {&fog, &wall}, -4, {0, 1, 0.4f}},
             {"a ball in it", {&ball, &fog, &wall}, -4, {1, 0, 0.1f}},
+            {"a leaf in it", {&leaf, &fog, &wall}, -4, {1, 0, 0.2f}},
             {"the eye in it", {&fog, &wall}, -1, {0, 1, 0.3f}},
             {"the eye and the ball", {&ball, &fog, &wall}, -1.5f, {1, 0, 0.05f}},
             {"the eye behind it", {&fog, &wall}, 3, {0, 1, 0}},

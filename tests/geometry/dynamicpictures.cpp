@@ -84,6 +84,13 @@ TEST(DynamicPicture, ShowsWhatTheHostHasWritten) {
     EXPECT_FALSE(kit.isDrawnAt(32, 24));
     kit.write(square, {0, 2, 10});
     EXPECT_TRUE(kit.isDrawnAt(32, 24));
+    square.beginUpdate();
+    square.setNormals(false);
+    kit.write(square, {0, 2, 10});
+    EXPECT_FALSE(kit.isDrawnAt(32, 24)) << "between two states";
+    square.endUpdate();
+    kit.write(square, {0, 2, 10});
+    EXPECT_TRUE(kit.isDrawnAt(32, 24));
     kit.object->setVisible(false);
     EXPECT_FALSE(kit.isDrawnAt(32, 24));
 }

@@ -13,14 +13,14 @@ namespace {
 struct FlatSquares : SceneKit {
     FlatSquares() { openCaches(); }
 
-    CGeometryDynamic& add(const CVector3& center, float halfSize) {
+    CGeometryDynamic& add(const CVector3& center, float halfSize, const WChar* name = u"BRICKS") {
         auto* const object = static_cast<CGeometryDynamic*>(geometry.createGeometryDynamicEx());  // the scene ends it
         auto& material = static_cast<CMaterialDynamic&>(*object->getMaterials()->addMaterial(4, 2));
         material.setNormals(true);
         constexpr uint8_t coordinateSets[] = {0};
         material.setCoordinateSets(1, coordinateSets);
         uint64_t effect = 0;
-        parseBase36(u"BRICKS", effect);
+        parseBase36(name, effect);
         material.setEffect(effects.findEffect(effect)->getInterface(), nullptr);
         write(material, center, halfSize);
         queryInterface<IShadowsParams>(object->getInterface())->setCast(true);
@@ -87,6 +87,44 @@ TEST(GeometryShadows, DarkenWhatLiesBehind) {
     EXPECT_LT(wrong, inShadow / 4) << "of " << inShadow << " pixels; the edges may be in doubt";
 }
 
+// Between the wires one sees the floor as without them, also where it has a shadow.
+TEST(GeometryShadows, LieBehindHoles) {
+    for (const ShadowMode mode : {ShadowMode::sharp, ShadowMode::soft}) {
+        FlatSquares kit;
+        kit.add({0, -2, 10}, 4);
+        kit.add({0, -1, 10}, 1);
+        CGeometryDynamic& fence = kit.add({0, -0.5f, 9}, 2, u"FENCE");
+        queryInterface<IShadowsParams>(fence.getInterface())->setCast(false);
+        fence.getMaterials()->getMaterial(0)->getParameters()->setTextureID(
+            0, kit.addTexture(kit.image(8, 8, [](UINT x, UINT) { return x < 4 ? 0xFFFFFFFF : 0x00FFFFFF; })));
+        kit.scene->setAmbientColor({1, 1, 1});
+        kit.createView();
+        kit.aim(*kit.view->getCamera(), {0, 2, 4}, normalizeVector3({0, -4, 6}), normalizeVector3({0, 6, 4}));
+        Picture pictures[2][2];
+        for (const bool isShadowed : {false, true}) {
+            kit.view->setShadowMode(isShadowed ? mode : ShadowMode::off);
+            for (const bool isFenced : {false, true}) {
+                fence.setVisible(isFenced);
+                pictures[isShadowed][isFenced] = kit.render();
+            }
+        }
+        int inHoles = 0, wrong = 0;
+        for (uint32_t y = 0; y < 48; ++y) {
+            for (uint32_t x = 0; x < 64; ++x) {
+                const auto at = [&](bool isShadowed, bool isFenced) {
+                    return colorAt(pictures[isShadowed][isFenced], x, y);
+                };
+                if (at(false, true) != at(false, false) || at(true, false) == at(false, false)) continue;
+                ++inHoles;
+                wrong +=
+                    std::abs(static_cast<int>(at(true, true) & 0xFF) - static_cast<int>(at(true, false) & 0xFF)) > 8;
+            }
+        }
+        EXPECT_GT(inHoles, 20);
+        EXPECT_LT(wrong, inHoles / 4) << "of " << inHoles << " pixels; soft shadows stop at the wires";
+    }
+}
+
 // At first what fades away covers all that is behind it, also a shadow. In the end it covers nothing.
 TEST(GeometryShadows, LieBehindWhatFadesAway) {
     FlatSquares kit;
@@ -109,6 +147,25 @@ TEST(GeometryShadows, LieBehindWhatFadesAway) {
     const Picture faint = kit.render();
     narrow.setVisible(false);
     EXPECT_TRUE(matches(faint, kit.render(), {.difference = 3}));
+}
+
+// From below one sees the ground alone, not who stands on the bridge, nor the bridge.
+TEST(GeometryShadows, StopAlsoAtWhatIsOutOfView) {
+    FlatSquares kit;
+    kit.add({0, -2, 8}, 4);
+    kit.add({0, -0.5f, 8}, 1);
+    IGeometry& bridge = *kit.add({0, -1, 8}, 3).getInterface();
+    queryInterface<IShadowsParams>(&bridge)->setCast(false);
+    kit.scene->setAmbientColor({1, 1, 1});
+    kit.createView();
+    kit.aim(*kit.view->getCamera(), {0, -1.2f, 6}, normalizeVector3({0, -1, 1}), normalizeVector3({0, 1, 1}));
+    const Picture stopped = kit.render();
+    bridge.setVisible(false);
+    const Picture shadowed = kit.render();
+    kit.view->setShadowMode(ShadowMode::off);
+    const Picture lit = kit.render();
+    EXPECT_NE(shadowed.rgba, lit.rgba);
+    EXPECT_EQ(stopped.rgba, lit.rgba);
 }
 
 TEST(GeometryShadows, OutliveALackOfVideoMemoryForAShader) {

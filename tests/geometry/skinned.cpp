@@ -1,5 +1,6 @@
 #include "damage.h"
 #include "foundation/errors.h"
+#include "foundation/text.h"
 #include "geomath/rotation.h"
 #include "geometry/geometrybanim.h"
 #include "import/meshtext.h"
@@ -182,6 +183,31 @@ TEST(SkinnedGeometry, IsHitInItsPose) {
     CAabb3D bounds;
     kit.composite->getBounds(&bounds);
     EXPECT_GE(bounds.center.y + bounds.extents.y, 5.5f);
+}
+
+// Seen from above, a board casts its shadow on a larger one.
+TEST(SkinnedGeometry, LeavesShadowsBehindHiddenMaterialsAlone) {
+    CharacterKit kit;
+    const auto lyingAt = [](const CVector3& place) { return CMatrix{{{1, 0, 0}, {0, 0, 1}, {0, -1, 0}, place}}; };
+    std::vector<ReleasePtr<IGeometryRigid>> boards;
+    for (const auto& [name, scale, height] : {std::tuple(u"floor", 4.0f, -2.0f), {u"board", 0.5f, -1.0f}}) {
+        Strip strip = kit.strip;
+        for (CVector3& position : strip.positions) position *= scale;
+        kit.host.write("prefab/" + wideToUtf8(name), importRigid(kit.geometry, strip.describe("")));
+        IGeometryRigid& board = *boards.emplace_back(kit.geometry.createGeometryRigid(nullptr, name, nullptr));
+        board.setWorldMatrix(lyingAt({0, height, 10}));
+        kit.scene->addGeometry(&board, IScene::normal);
+    }
+    kit.createView().setShadowMode(ShadowMode::soft);
+    SceneKit::aim(*kit.view->getCamera(), {0, 2, 4}, normalizeVector3({0, -4, 6}), normalizeVector3({0, 6, 4}));
+    const Picture expected = kit.render();
+
+    const auto man = kit.create();
+    man->resetBoneMatrices();
+    man->setMaterialVisible(0, false);
+    kit.composite->setWorldMatrix(lyingAt({0, 0, 7}));
+    kit.scene->addGeometry(kit.composite.get(), IScene::normal);
+    EXPECT_TRUE(matches(kit.render(), expected));
 }
 
 TEST(SkinnedGeometry, KnowsItsBonesByTheirNames) {

@@ -142,6 +142,7 @@ private:
 
         // ILightReceiverView
         bool isReceiving() override { return true; }
+        bool isInForeground() override { return box_.layer() == renderer::IScene::foreground; }
         void setShadowed(bool) override {}
         void drawSecondDepth(renderer::CViewRenderInfo&, const renderer::ShadowMapRecord& map) override {
             const auto& [left, top, right, bottom] = map.region;

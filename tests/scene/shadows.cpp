@@ -117,13 +117,17 @@ TEST(Shadows, FallOnTheFirstSurfaceBehind) {
     EXPECT_TRUE(matches(picture, kit.compute(picture), precise));
 }
 
-// What somebody holds in a hand.
+// What somebody holds in a hand, also where it reaches into the floor.
 TEST(Shadows, StayBehindTheForeground) {
-    for (const ShadowMode mode : {ShadowMode::sharp, ShadowMode::soft}) {
+    const std::pair<ShadowMode, CVector3> cases[] = {{ShadowMode::sharp, {-0.3f, 1.5f, -2}},
+                                                     {ShadowMode::soft, {-0.3f, 1.5f, -2}},
+                                                     {ShadowMode::sharp, {-0.3f, -0.8f, 1.1f}},
+                                                     {ShadowMode::soft, {-0.3f, -0.8f, 1.1f}}};
+    for (const auto& [mode, place] : cases) {
         Shadows kit;
-        kit.create({0, -0.1f, 0}, {4, 0.1f, 4});
+        kit.create({0, -0.1f, 0}, {4, 0.1f, 4}).shadow.intensity = 0;
         kit.create({0, 0.8f, 0}, {0.7f, 0.1f, 0.7f}, {1, 0.5f, 0.5f}).shadow.intensity = 1;
-        DrawnBox& held = kit.create({-0.3f, 1.5f, -2}, {0.3f, 0.1f, 0.3f}, {0.5f, 1, 0.5f});
+        DrawnBox& held = kit.create(place, {0.3f, 0.1f, 0.3f}, {0.5f, 1, 0.5f});
         kit.scene->addGeometry(static_cast<IGeometry*>(&held), IScene::foreground);
         kit.createView().setShadowMode(mode);
         const Picture shadowed = kit.look({0, 3, -4}, {0, 0, 0});

@@ -12,6 +12,7 @@ public:
     CEffectPass(const DrawnMaterial& material, std::shared_ptr<const DBEffectData> record, const ProgramShape& shape);
 
     bool canBeDrawn() const { return program_->canBeDrawn(); }
+    bool takesShadows() const { return program_->sceneImageSampler() != noSceneImage; }  // those on the screen
 
     // Textures that move are drawn anew where that is due. Before each frame's first draw.
     void prepareTextures() const;

@@ -286,7 +286,7 @@ void PassProgram::upload(const DrawnMaterial& drawn, IMaterialRenderChunkView& c
         device_->SetVertexShader(vertexShader_.get());
         device_->SetPixelShader(pixelShader_.get());
     }
-    if (draw.isSeenThrough || setsTextures_) setTextures(drawn, chunk, draw.isSeenThrough);
+    if (draw.isSeenThrough || setsTextures_) setTextures(drawn, chunk, draw);
     device_->SetVertexDeclaration(declaration_.get());
     if (draw.rectangle) setScissor(*device_, *draw.rectangle, view);
 }
@@ -308,19 +308,19 @@ void PassProgram::setLightmaps(const DrawnMaterial& drawn) const {
     }
 }
 
-void PassProgram::setTextures(const DrawnMaterial& drawn, IMaterialRenderChunkView& chunk, bool isSeenThrough) const {
+void PassProgram::setTextures(const DrawnMaterial& drawn, IMaterialRenderChunkView& chunk, const Draw& draw) const {
     for (uint32_t i = 0; i < samplers_.size(); ++i) {
         const Sampler& sampler = samplers_[i];
         if (sampler.source == Sampler::Source::projection) {
             device_->SetTexture(i, drawn.material.getSceneRenderTexture(sampler.number, sampler.projectionUse, chunk));
-        } else if (isSeenThrough || i >= keySamplerCount) {
+        } else if (draw.isSeenThrough || i >= keySamplerCount) {
             ITextureSource* const texture = findTexture(sampler, drawn.object);
             device_->SetTexture(i, texture ? texture->getD3DTexture(sampler.kind) : nullptr);
         }
     }
     if (sceneImageSampler_ == noSceneImage) return;
-    if (isSeenThrough)  // the shadows on the screen lie behind it
-        device_->SetTexture(sceneImageSampler_, drawn.effect.effects().core().internals().transparent());
+    if (draw.isSeenThrough)
+        device_->SetTexture(sceneImageSampler_, draw.sceneImage);
     else if (sceneImageSampler_ >= keySamplerCount)
         device_->SetTexture(sceneImageSampler_, chunk.getSceneImage());
 }

@@ -28,8 +28,9 @@ public:
         // Surfaces that one sees through are drawn one by one. For others, a queue has set the shaders and the textures
         // of the key.
         bool isSeenThrough = false;
-        uint32_t firstPoint = 0;                // of the moving lights that the object has
-        const ScreenRect* rectangle = nullptr;  // draws nothing outside of it
+        IDirect3DBaseTexture9* sceneImage = nullptr;  // for these
+        uint32_t firstPoint = 0;                      // of the moving lights that the object has
+        const ScreenRect* rectangle = nullptr;        // draws nothing outside of it
     };
 
     // The record is one of the shape.
@@ -72,7 +73,7 @@ private:
     };
 
     void findRuns();
-    void setTextures(const DrawnMaterial& drawn, IMaterialRenderChunkView& chunk, bool isSeenThrough) const;
+    void setTextures(const DrawnMaterial& drawn, IMaterialRenderChunkView& chunk, const Draw& draw) const;
     void setLightmaps(const DrawnMaterial& drawn) const;
 
     IDirect3DDevice9* device_;

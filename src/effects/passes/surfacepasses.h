@@ -45,7 +45,7 @@ inline PassRequest requestFor(const EffectSummary::ColorOutput& output, const CV
 // Draws what each of the nearest moving lights adds, where it can be seen. `drawFaces` takes a clipper.
 template <typename DrawFaces>
 void drawForPointLights(const DrawnMaterial& drawn, const CEffectPass& pass, IMaterialRenderChunkView& chunk,
-                        const CViewRenderInfo& view, bool isSeenThrough, const DrawFaces& drawFaces) {
+                        const CViewRenderInfo& view, PassProgram::Draw draw, const DrawFaces& drawFaces) {
     constexpr uint32_t mostLights = 16;
     IDirect3DDevice9& device = *drawn.effect.effects().core().device();
     const ScopedRenderState scissor(device, D3DRS_SCISSORTESTENABLE, TRUE, FALSE);
@@ -54,7 +54,9 @@ void drawForPointLights(const DrawnMaterial& drawn, const CEffectPass& pass, IMa
         const EffectPointLight& light = *drawn.lights.points[i];
         const std::optional<ScreenRect> rectangle = findLitRectangle(light, view);
         if (!rectangle) continue;
-        pass.upload(chunk, view, {.isSeenThrough = isSeenThrough, .firstPoint = i, .rectangle = &*rectangle});
+        draw.firstPoint = i;
+        draw.rectangle = &*rectangle;
+        pass.upload(chunk, view, draw);
         drawFaces(CGeomClipper{light.position, light.range});
         ++drawnLights;
     }
