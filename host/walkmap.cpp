@@ -114,6 +114,17 @@ WalkMap::WalkMap(std::span<const CVector3> triangles, const Area& area) : square
         }
     }
 
+    // Two ways can lead to neighbours of which one lies far above the other, as on a terrace and below it.
+    const std::vector<int16_t> reached = heights_;
+    for (int32_t row = 0; row < rows_; ++row)
+        for (int32_t column = 0; column < columns_; ++column)
+            for (const auto& [x, z] : {std::array{1, 0}, {-1, 0}, {0, 1}, {0, -1}}) {
+                if (column + x < 0 || row + z < 0 || column + x >= columns_ || row + z >= rows_) continue;
+                const int16_t here = reached[static_cast<size_t>(row) * columns_ + column],
+                              there = reached[static_cast<size_t>(row + z) * columns_ + column + x];
+                if (there != blocked && std::abs(here - there) > step * centimetres + 1) at(column, row) = blocked;
+            }
+
     // People are not thin.
     const std::vector<int16_t> narrow = heights_;
     const int32_t reach = truncToInt(std::ceil(girth / square_));
