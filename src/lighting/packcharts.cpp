@@ -194,8 +194,9 @@ public:
     std::optional<Place> find(const ChartRaster& chart, uint32_t first, uint32_t last) const {
         std::optional<Place> best;
         for (uint32_t x = first; x <= last; ++x) {
-            const std::optional<Place> place = tryAt(chart, x);
-            if (place && (!best || place->waste < best->waste)) best = place;
+            const std::optional<Place> place = tryAt(chart, x, best ? best->waste : UINT32_MAX);
+            if (place) best = place;
+            if (best && best->waste == 0) break;
         }
         return best;
     }
@@ -207,12 +208,14 @@ public:
     }
 
 private:
-    std::optional<Place> tryAt(const ChartRaster& chart, uint32_t x) const {
+    // None that wastes `limit` or more.
+    std::optional<Place> tryAt(const ChartRaster& chart, uint32_t x, uint32_t limit) const {
         Place place = {x, 0, 0};
         for (uint32_t i = 0; i < chart.width(); ++i) {
             const ChartRaster::Column& column = chart.columns[i];
-            if (column.covered && free_[x + i] > column.bottom)
-                place.y = std::max(place.y, free_[x + i] - column.bottom);
+            if (!column.covered || free_[x + i] <= column.bottom + place.y) continue;
+            place.y = free_[x + i] - column.bottom;
+            if (place.y + chart.height > height_) return {};
         }
         if (place.y + chart.height > height_) return {};
         for (uint32_t i = 0; i < chart.width(); ++i) {
@@ -221,6 +224,7 @@ private:
             const bool isCorner = reservesCorner_ && x + i + reservedCorner >= width();
             if (isCorner && column.top + place.y + reservedCorner > height_) return {};
             place.waste += place.y + column.bottom - free_[x + i];
+            if (place.waste >= limit) return {};
         }
         return place;
     }
