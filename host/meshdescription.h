@@ -24,10 +24,20 @@ namespace host {
 //
 // x is to the right, y up, z ahead; v grows downwards. From a right-handed mesh, such as an OBJ file: -z, 1 - v, and
 // the corners in reverse order. Numbers keep six digits. Texts are in UTF-8.
+//
+// The renderer refuses some meshes that others draw:
+//
+// - "mesh is not 2-manifold": two faces have the same two positions in the same order, as two leaves on one stalk, or a
+//   face that is there twice. One of them needs positions of its own, at the same places.
+// - "Face #4 is too thin": its corners lie on a line, or in one place. It shows nothing and can be left out. The number
+//   counts the faces of the first material, then those of the second...
+// - A material has at most 65,536 vertices, a position of a character at most four bones.
 struct MeshDescription {
     struct Material {
         std::string name;
-        std::string texture;  // a picture's file, or empty where the effect brings its textures
+        // A picture's file, known to the texture library by its name without folders and ending. Empty where the effect
+        // brings its textures.
+        std::string texture;
     };
     struct Corner {
         uint32_t position, normal;

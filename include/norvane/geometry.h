@@ -133,7 +133,9 @@ struct IGeometryScenery : IGeometry {
 
     // Baked light; see lighting.h. `channel` is the lighting channel, 0 to 31, that the light belongs to; a bake
     // replaces the light that was stored for it. Without densities all light is kept at the vertices. Each texel stands
-    // for `detail` x `detail` points of the surface.
+    // for `detail` x `detail` points of the surface. "groups: 0, 2", or "sectors: ..." of a level, are those that need
+    // more than a page of 1024 x 1024 texels, and stay dark: they need smaller densities, or materials in other groups
+    // (IMaterialLGroup). All others have their light then.
     virtual void resetLightmaps(IGeneric* importData) = 0;
     virtual bool storeBakedLighting(ILightmapBuilderScene* scene, ILightmapObject* object, uint32_t channel,
                                     const AtlasParams& atlas, uint32_t detail, IGeneric* importData,

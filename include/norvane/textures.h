@@ -124,6 +124,7 @@ struct ITextureLibrary : IBase {
     virtual uint64_t addVideo(const WChar* name) = 0;
     // These two change the image. Heights make steeper normals on smaller levels, see `ITBImage::computeNormalMap`.
     virtual uint64_t addHeightMap(float heightScale, ITBImage* image, const WChar* name) = 0;
+    // Red grows to the right and green downwards, as u and v do. Turn green round in maps that were made for OpenGL.
     virtual uint64_t addNormalMap(ITBImage* image, const WChar* name) = 0;
     virtual void setCategory(uint64_t identifier, const WChar* category) = 0;
     // Deletes its files too, except the original. Whoever shows it shows from now on that it is missing, also when its

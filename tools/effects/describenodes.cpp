@@ -49,8 +49,9 @@ for it. All effects lie in `effect/library.xml`; those of the sample content are
   its `ID`.
 - Each `Node` is one of the kinds below. Its `Inputs` say in their order which node they read, counted from 0, and which
   of its outputs; a node reads only those that stand before it. An empty `Input` reads nothing, where that is allowed.
-- **Parameters** stand in `Attributes`. Materials can change them, each under the name that it has there. `DisplayName`
-  gives it another name, `Alias` joins parameters of several nodes, and `DisplayName=""` keeps the value in the effect:
+- **Parameters** stand in `Attributes`. Materials can change them, each under the name that it has there; `NormalMap` is
+  their "Normal Map", `Near` and `Far` their "Near Distance" and "Far Distance". `DisplayName` gives it another name,
+  `Alias` joins parameters of several nodes, and `DisplayName=""` keeps the value in the effect:
   `<Power Value="20" DisplayName="Shine"/>`. Parameters of one name and different values stay in the effect, too. Only
   textures that materials can change are repeated over a surface. Textures are the identifiers of `tex/library.xml`, colours look like
   `1, 0.5, 0`.
