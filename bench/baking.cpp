@@ -9,9 +9,9 @@
 #include "lighting/lightmapbuilderscene.h"
 #include "lighting/lightmapsset.h"
 #include "lighting/tarvix.h"
+#include "tarvix/embree.h"
 #include "textures/surfaces.h"
 
-#include <embree3/rtcore.h>
 #include <tbb/parallel_for.h>
 
 #include <atomic>
@@ -71,10 +71,10 @@ public:
     PlainScene& operator=(const PlainScene&) = delete;
 
     bool isLit(const CVector3& place, const CVector3& direction) const {
-        RTCIntersectContext context;
-        rtcInitIntersectContext(&context);
+        RayContext context;
+        initialize(context);
         RTCRay ray = {place.x, place.y, place.z, 0.001f, direction.x, direction.y, direction.z, 0, 10000, ~0u, 0, 0};
-        rtcOccluded1(scene_, &context, &ray);
+        findAny(scene_, context, ray);
         return ray.tfar > 0;
     }
 

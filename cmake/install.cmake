@@ -11,7 +11,7 @@ set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/Norvane)
 install(TARGETS Norvane platform host Tarvix
     RUNTIME_DEPENDENCIES
         PRE_INCLUDE_REGEXES
-            "^lib(boost_iostreams|bz2|embree3|epoxy|fribidi|gomp|jpeg|meshoptimizer|sqlite3|squish|tbb)\\."
+            "^lib(boost_iostreams|bz2|embree[34]|epoxy|fribidi|gomp|jpeg|meshoptimizer|sqlite3|squish|tbb)\\."
         PRE_EXCLUDE_REGEXES .
     LIBRARY DESTINATION ${module_folder})
 install(CODE "set(FOLDER \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${module_folder}\")")

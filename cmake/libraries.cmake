@@ -17,11 +17,11 @@ norvane_library(png libpng)
 norvane_library(jpeg libjpeg)
 norvane_library(sqlite sqlite3)
 find_package(ZLIB REQUIRED)
-find_package(Boost REQUIRED COMPONENTS iostreams)
+find_package(Boost CONFIG REQUIRED COMPONENTS iostreams)
 find_package(Threads REQUIRED)
 find_library(MESHOPTIMIZER meshoptimizer REQUIRED)
 find_library(SQUISH squish REQUIRED)  # its pkg-config file names folders that are not there
-find_package(embree 3 REQUIRED)
+find_package(embree REQUIRED)  # 3 or 4
 find_package(TBB REQUIRED)
 find_package(OpenMP REQUIRED)  # squish works with its threads
 

@@ -1,8 +1,7 @@
 #pragma once
 
+#include "tarvix/embree.h"
 #include "tarvix/tarvix.h"
-
-#include <embree3/rtcore.h>
 
 #include <array>
 #include <memory>

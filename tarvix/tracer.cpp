@@ -76,7 +76,7 @@ struct Batch {
 namespace {
 
 // What the filter knows of the ray.
-struct Context : RTCIntersectContext {
+struct Context : RayContext {
     const Cast* cast;
     std::vector<Hit>* hits;
 };
@@ -90,7 +90,7 @@ void trace(RTCScene scene, Cast& cast, std::vector<Hit>& hits) {
     cast.firstHit = static_cast<uint32_t>(hits.size());
     if (!cast.isFinite()) return;
     Context context;
-    rtcInitIntersectContext(&context);
+    initialize(context);
     context.cast = &cast;
     context.hits = &hits;
     const auto& [origin, direction] = cast.ray;
@@ -99,13 +99,13 @@ void trace(RTCScene scene, Cast& cast, std::vector<Hit>& hits) {
                  direction.z, 0,        cast.end, 0xffffffff, 0,           0};
     query.hit.geomID = RTC_INVALID_GEOMETRY_ID;
     if (cast.nearest) {
-        rtcIntersect1(scene, &context, &query);
+        findNearest(scene, context, query);
         const RTCHit& hit = query.hit;
         if (hit.geomID == RTC_INVALID_GEOMETRY_ID) return;
         const auto* mesh = static_cast<const Mesh*>(rtcGetGeometryUserData(rtcGetGeometry(scene, hit.geomID)));
         hits.push_back({mesh, hit.primID, query.ray.tfar, 1 - hit.u - hit.v, hit.u, {hit.Ng_x, hit.Ng_y, hit.Ng_z}});
     } else {
-        rtcOccluded1(scene, &context, &query.ray);
+        findAny(scene, context, query.ray);
         hits.resize(cast.firstHit + tidyHits(std::span(hits).subspan(cast.firstHit)));
     }
     cast.hitCount = static_cast<uint32_t>(hits.size()) - cast.firstHit;

@@ -242,6 +242,7 @@ struct IDatabaseCursor : IGeneric {
 };
 
 struct IDatabaseStatement : IGeneric {
+    using IGeneric::query;
     virtual void reset() = 0;
     virtual bool bindBlob(uint32_t parameter, const void* data, uint32_t size) = 0;
     virtual bool bindInt64(uint32_t parameter, int64_t value) = 0;

@@ -11,7 +11,14 @@
 // The table of constants that a compiled shader carries in its first comment block, "CTAB".
 namespace shader {
 
-struct ConstantMember;
+// Of a structure. A template, because `Type` holds members itself: it is complete when they are first looked at.
+template <typename Type>
+struct MemberOf {
+    std::string name;
+    Type type;
+
+    bool operator==(const MemberOf& other) const { return name == other.name && type == other.type; }
+};
 
 struct ConstantType {
     D3DXPARAMETER_CLASS parameterClass = D3DXPC_SCALAR;
@@ -19,17 +26,12 @@ struct ConstantType {
     uint16_t rows = 1;
     uint16_t columns = 1;
     uint16_t elements = 1;  // of an array
-    std::vector<ConstantMember> members{};
+    std::vector<MemberOf<ConstantType>> members{};
 
     bool operator==(const ConstantType&) const;
 };
 
-struct ConstantMember {
-    std::string name;
-    ConstantType type;
-
-    bool operator==(const ConstantMember&) const = default;
-};
+using ConstantMember = MemberOf<ConstantType>;
 
 struct Constant {
     std::string name;

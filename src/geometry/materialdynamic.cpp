@@ -211,7 +211,7 @@ void CMaterialDynamic::createBuffers() {
 
     systemCopy_.reset();
     if (kinds_.blended) {
-        systemCopy_.emplace();
+        systemCopy_ = SystemCopy();
         systemCopy_->indices.resize(size_t{3} * layout_.faceCount);
         systemCopy_->positions.resize(layout_.vertexCount);
     }

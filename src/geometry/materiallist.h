@@ -62,6 +62,9 @@ public:
                });
     }
 
+    // Not by default: Clang would look at the materials here, which are not complete yet.
+    ~CMaterialList() override {}
+
     // IMaterialList
     void* query(uint32_t wanted) override {
         return wanted == IMaterialList::id || wanted == Interface::id ? static_cast<Interface*>(this) : nullptr;

@@ -128,7 +128,7 @@ private:
     };
 
     uint32_t wanted(Side side) const {
-        return quantities_ >> (side * LightQuantities::sideBits) & LightQuantities::side;
+        return quantities_ >> (size_t{side} * LightQuantities::sideBits) & LightQuantities::side;
     }
 
     void gatherSurroundings() {

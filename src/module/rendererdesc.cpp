@@ -64,7 +64,7 @@ bool CRendererDesc::isSM3HdrCapable() {
                                                       D3DRTYPE_TEXTURE, format));
     };
     return std::ranges::any_of(
-        std::initializer_list{D3DFMT_A16B16G16R16F, D3DFMT_A32B32G32R32F}, [&](D3DFORMAT format) {
+        std::initializer_list<D3DFORMAT>{D3DFMT_A16B16G16R16F, D3DFMT_A32B32G32R32F}, [&](D3DFORMAT format) {
             return supports(format, D3DUSAGE_RENDERTARGET) &&
                    supports(format, D3DUSAGE_RENDERTARGET | D3DUSAGE_QUERY_POSTPIXELSHADER_BLENDING);
         });

@@ -176,8 +176,7 @@ TEST_F(FolderFileSystem, ReportsAFullDisk) {
     std::optional<FullDisk> disk(100'000);
     const auto writer = owned(files().openWriter(u"Tex/Wall.tex", true));
     const std::string much(150'000, 'x');
-    bool written = true;
-    for (size_t i = 0; i < much.size(); i += 100) written &= writer->write(&much[i], 100);
+    for (size_t i = 0; i < much.size(); i += 100) writer->write(&much[i], 100);
     const bool flushed = writer->flush();
     disk.reset();
     EXPECT_FALSE(flushed);

@@ -22,7 +22,7 @@ TEST(HlslOnOpenGl, DrawsWhatTheTextsSay) {
     std::mt19937 random(3);
     std::uniform_real_distribution<float> number(0.1f, 1);
     const auto four = [&] { return Float4{number(random), number(random), number(random), number(random)}; };
-    constexpr Float4 texel{0.3f, 0.7f, 0.6f, 0.4f};
+    static constexpr Float4 texel{0.3f, 0.7f, 0.6f, 0.4f};
     OpenGlRunner openGl;
     int drawn = 0;
     for (const std::string& name : names) {
