@@ -8,7 +8,7 @@
 namespace host {
 
 // Where people can walk: the height of the floor in each small square, found once by walking everywhere from a place
-// that is free. Who stays on it never passes walls nor falls off anything.
+// that is free. Whoever stays on it never passes walls nor falls off anything.
 class WalkMap {
 public:
     struct Area {

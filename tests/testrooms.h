@@ -47,7 +47,7 @@ struct TestRooms {
         shaders.openCaches([&] { textures.makeMovingTools(); });
     }
 
-    // A world without anything. Who calls it includes "scene/scene.h": most tests do without.
+    // A world without anything. Code that calls it includes "scene/scene.h": most tests do without.
     template <typename Scene = renderer::CScene>
     ReleasePtr<Scene> createScene() {
         return ReleasePtr<Scene>(static_cast<Scene*>(scenes.createScene()));

@@ -246,7 +246,7 @@ struct IEffectBuilder : IGeneric {
     static constexpr uint32_t id = 0xced3b530;
 
     virtual IEffectLibrary* getLibrary() = 0;
-    virtual bool isModified() = 0;  // the graph: who changes values and names of its nodes says so himself
+    virtual bool isModified() = 0;  // the graph: code that changes values and names of its nodes says so itself
     virtual void setModified(bool modified) = 0;
     virtual void getName(ISafeString* name) = 0;
     virtual void setName(const char* name) = 0;  // ASCII

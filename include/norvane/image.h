@@ -4,7 +4,7 @@
 
 namespace renderer {
 
-// A picture to draw, and a texture for materials. Who holds one ends its share with `release`.
+// A picture to draw, and a texture for materials. Whoever holds one ends its share with `release`.
 struct IImage : IGeneric {
     static constexpr uint32_t id = 0x168ebfea;
 

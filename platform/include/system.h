@@ -87,7 +87,7 @@ public:
     ChildProcess(const ChildProcess&) = delete;
     ChildProcess& operator=(const ChildProcess&) = delete;
 
-    // Ends a child that still runs after this time, counted from now. Who waits for it then goes on.
+    // Ends a child that still runs after this time, counted from now. Whoever waits for it then goes on.
     void limitTime(std::chrono::milliseconds limit);
     // Bytes taken: all of them, unless the child no longer reads.
     size_t write(const void* data, size_t size);

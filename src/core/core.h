@@ -24,7 +24,7 @@ public:
     Core(const Host& host, const Settings& settings, const RendererOptions& options);
     ~Core();
 
-    IDatabaseService& databases() const { return *host_.databases; }
+    IDatabaseService& hostServices() const { return *host_.databases; }
     IVfs& vfs() const { return *host_.vfs; }
     // For `getRenderer` of what hosts hold, and nothing else.
     IRenderer* renderer() const { return host_.renderer; }

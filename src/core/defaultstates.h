@@ -7,7 +7,7 @@ namespace renderer {
 
 class RendererDevice;
 
-// The base state that the device is in between draws. Who changes a state puts it back to these values.
+// The base state that the device is in between draws. Code that changes a state puts it back to these values.
 
 constexpr uint8_t noBlendKind = 0xFF;
 

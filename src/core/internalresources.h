@@ -4,7 +4,7 @@
 
 namespace renderer {
 
-// Shaders and textures for drawing without any material. Their constants are set by who draws with them.
+// Shaders and textures for drawing without any material. Their constants are set by whoever draws with them.
 class InternalResources {
 public:
     // Throws RendererDevice::InitError with the name of what could not be made.

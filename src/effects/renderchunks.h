@@ -103,7 +103,7 @@ protected:
     ~IRenderChunkSorted() = default;
 };
 
-// Who draws what a queue holds. `data` is what came with the item.
+// Draws what a queue holds. `data` is what came with the item.
 struct IRenderNormalCallback {
     virtual void draw(IRenderChunkView& chunk, CViewRenderInfo& view, const void* data,
                       SCENE_RENDER_STAT* statistics) = 0;

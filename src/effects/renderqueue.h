@@ -22,7 +22,7 @@ struct RenderKeyDesc {
     std::shared_ptr<const DBEffectData> states = nullptr;        // applied before, unset after
 };
 
-// Keys that are equal are one object. Who draws something in every frame makes its key once and keeps it.
+// Keys that are equal are one object. Code that draws something in every frame makes its key once and keeps it.
 class RenderKey;
 using RenderKeyPtr = std::shared_ptr<const RenderKey>;
 

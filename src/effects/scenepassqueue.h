@@ -24,7 +24,7 @@ public:
     // Its faces are sorted, too.
     void addSortedEntry(const CObb3D& box, IRenderChunkView& chunk, IRenderSortedCallback& callback,
                         const void* data = nullptr);
-    // For who draws within an entry: sorts the faces of a chunk, and hands them out then. The number is for
+    // For whatever draws within an entry: sorts the faces of a chunk, and hands them out then. The number is for
     // `writeSortedIndices`, which leaves the indices set on the device; an empty range draws nothing.
     uint32_t addSortedChunk(IRenderChunkView& chunk, ISortedCallback& callback);
     IndexRange writeSortedIndices(uint32_t sortedChunk);

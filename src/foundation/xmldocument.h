@@ -8,8 +8,8 @@
 #include <utility>
 #include <vector>
 
-// XML documents that are changed and saved again, as the texture and effect libraries are. Who only reads values uses
-// CXmlParser.
+// XML documents that are changed and saved again, as the texture and effect libraries are. Code that only reads values
+// uses CXmlParser.
 namespace xml {
 
 // Trees are written, copied and deleted by functions that call themselves.

@@ -15,7 +15,7 @@ struct Entity {
 inline constexpr Entity entities[] = {{"amp", '&'}, {"apos", '\''}, {"gt", '>'}, {"lt", '<'}, {"quot", '"'}};
 
 // Splits a document into tokens: call `next` for each, and after the start of an element `nextAttribute` for its
-// attributes; those that nobody asks for are skipped. What tokens mean together is checked by who reads them.
+// attributes; those that nobody asks for are skipped. What tokens mean together is checked by whoever reads them.
 //
 // The dialect is a small one: no document types, processing instructions or character-data sections, and no "-" or "."
 // in names. Line breaks within a text or value vanish, with the blanks around them. Every fault is a parse_error.

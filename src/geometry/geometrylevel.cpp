@@ -95,7 +95,7 @@ CGeometryLevel::CGeometryLevel(Scenes& scenes, const CImportSystem& limits, IRea
         bounds = bounds ? CBounds3D{minimum(bounds->min, own.min), maximum(bounds->max, own.max)} : own;
     }
     box_ = aabbFromBounds(*bounds);
-    sectors_.reset(scenes.core().databases().createSectorData(box_));
+    sectors_.reset(scenes.core().hostServices().createSectorData(box_));
 
     if (!importData) return;
     source_ = meshes;
@@ -140,7 +140,7 @@ CGeometryLevel::CGeometryLevel(Scenes& scenes, uint32_t identifier, IReadStream&
 
     WText fault;
     CSafeStringW safeFault(fault);
-    sectors_.reset(scenes.core().databases().loadSectorData(&stream, &safeFault));
+    sectors_.reset(scenes.core().hostServices().loadSectorData(&stream, &safeFault));
     if (!sectors_) throw std::runtime_error(wideToUtf8(fault));
     for (uint32_t i = 0; i < meshes->materials.size(); ++i)
         materials_[i].requireChunks(meshes->materials[i]->mesh().faceCount(), sectors_->getSectorCount());
@@ -254,15 +254,15 @@ CGeometryLevel::Division CGeometryLevel::askHost(const CLevelImportData& data, c
     CSafeStringW safeFault(fault);
     CSafeOptional<CVector3> safePlace(place);
     division.sectors.reset(
-        scenes_.core().databases().buildSectorData({.vertexCount = mesh->getVertexCount(),
-                                                    .positions = mesh->getVertices(),
-                                                    .levelFaceCount = levelFaceCount,
-                                                    .indices = mesh->getFaces(),
-                                                    .outFaceCount = mesh->getFaceCount() - levelFaceCount,
-                                                    .portalCount = static_cast<uint32_t>(openings.size()),
-                                                    .portals = openings.data(),
-                                                    .faceSectors = division.faceSectors.data()},
-                                                   &safeFault, &safePlace));
+        scenes_.core().hostServices().buildSectorData({.vertexCount = mesh->getVertexCount(),
+                                                       .positions = mesh->getVertices(),
+                                                       .levelFaceCount = levelFaceCount,
+                                                       .indices = mesh->getFaces(),
+                                                       .outFaceCount = mesh->getFaceCount() - levelFaceCount,
+                                                       .portalCount = static_cast<uint32_t>(openings.size()),
+                                                       .portals = openings.data(),
+                                                       .faceSectors = division.faceSectors.data()},
+                                                      &safeFault, &safePlace));
     if (!division.sectors)
         throw std::runtime_error(wideToUtf8(fault) +
                                  (place ? " (at " + toText(transformPoint(*place, world_)) + ")" : ""));

@@ -7,7 +7,7 @@ namespace renderer {
 // A material on one object: what its effect asks for, and the instance of the effect that draws it. It stays known to
 // its material, which makes it anew when the effect changes and tells it of new values.
 //
-// Who makes one calls `rebuild` when the object is ready to be asked.
+// Code that makes one calls `rebuild` when the object is ready to be asked.
 class CMaterialInstance : public CEffectRenderData {
 public:
     explicit CMaterialInstance(CMaterialBase& material);

@@ -37,7 +37,7 @@ public:
     void removeUse();
 
 protected:
-    // Without a manager it belongs to who makes it.
+    // Without a manager it belongs to whoever makes it.
     CGeometryPrefabImpl(CPrefabManager* manager, WText name);
 
     void setIdentifier(uint64_t identifier) { identifier_ = identifier; }  // that of the file

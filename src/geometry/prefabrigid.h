@@ -54,7 +54,7 @@ public:
     const CAabb3D& lightingBox() const { return lightingBox_; }
     uint32_t meshEdits() const { return meshEdits_; }
 
-    // How the shadows of all instances look. Who changes it says so.
+    // How the shadows of all instances look. Code that changes it says so.
     CPrefabShadowsParam& casterParams() { return casterParams_; }
     void casterParamsChanged();
 

@@ -79,7 +79,8 @@ void CWindowsFont::getTextExtent(TextSize* size, const WChar* text) {
 uint32_t CWindowsFont::fitCharacters(int32_t width, const WChar* text) {
     const INT length = font_ ? lengthOf(text) : 0;
     INT fitting = 0;
-    // Who breaks a long text into lines asks again and again for all that is left: most of it need not be measured.
+    // Code that breaks a long text into lines asks again and again for all that is left: most of it need not be
+    // measured.
     for (INT part = 0; fitting == part && part < length;) {
         SIZE extent = {};
         part = std::min(std::max(2 * part, 64), length);

@@ -15,7 +15,7 @@ class CSceneView;
 
 // Everything that can stand in a scene, as the scene sees it: any interface of such an object leads here by a query.
 //
-// Who releases a geometry takes it out of its scene first (`leaveScene`); the destructor does not.
+// Code that releases a geometry takes it out of its scene first (`leaveScene`); the destructor does not.
 class CGeometryImpl {
 public:
     static constexpr uint32_t id = 0xcdc49255;

@@ -123,7 +123,7 @@ void CSceneLightRegistry::refresh() {
     if (lightsChanged_ || staticChanged_) updateStaticLights();
     if (receiversChanged_) {
         findDynamicLights();
-        lightMoved();
+        lightMovedObjects();
         tellReceivers();
         receiversChanged_ = false;
     }
@@ -188,7 +188,7 @@ void CSceneLightRegistry::updateDynamicLights(CLightReceiverRecord& receiver) {
     receiver.moved_ = false;
 }
 
-void CSceneLightRegistry::lightMoved() {
+void CSceneLightRegistry::lightMovedObjects() {
     for (CDynamicLightReceiver* const receiver : dynamicReceivers_) {
         if (!receiver->moved_) continue;
         receiver->moved_ = false;

@@ -84,7 +84,7 @@ private:
     bool moved_ = true;
 };
 
-// Who asks for light in a way of its own, as particles do.
+// Code that asks for light in a way of its own, as particles do.
 struct ICustomLightReceiver {
     virtual void refresh() = 0;
 
@@ -160,7 +160,7 @@ private:
     void findUniformLights();
     void findDynamicLights();
     void updateDynamicLights(CLightReceiverRecord& receiver);
-    void lightMoved();
+    void lightMovedObjects();
     void tellReceivers();
 
     void tell(CLightReceiverRecord& receiver);

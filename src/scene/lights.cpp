@@ -161,7 +161,7 @@ class CLightPoint final : public PositionedLight<StaticLight<ILightPoint>>, publ
 public:
     using PositionedLight::PositionedLight;
 
-    // Shaders read the new values at once; who is lit hears of them with the next change of another light.
+    // Shaders read the new values at once; whatever is lit hears of them with the next change of another light.
     void setPosition(const CVector3& position) override { light_.position = position; }
     void setColor(const ColorRGB& color) override { light_.color = color; }
     void setRange(float range) override {

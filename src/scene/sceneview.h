@@ -13,7 +13,7 @@ class CScene;
 class CVisibilitySystem;
 struct ILightReceiverView;
 
-// Who shows a picture of the scene on a surface of its own: the scene renders it only while somebody is seen.
+// Whoever shows a picture of the scene on a surface of its own: the scene renders it only while somebody is seen.
 struct ISceneRenderUser {
     virtual bool isVisible() = 0;
     virtual CObb3D getWorldBox() = 0;

@@ -30,8 +30,8 @@ public:
 
     bool created() const { return created_; }
 
-    // Another renderer may use the same files. Who reads the new records, and then perhaps adds something, does both
-    // within one lock.
+    // Another renderer may use the same files. Whoever reads the new records, and then perhaps adds something, does
+    // both within one lock.
     std::unique_ptr<platform::FileLock> lock() const;
 
     // Calls `readRecord` for each record of the header that was not read or added yet: at the start, and before each
@@ -86,8 +86,8 @@ constexpr uint32_t unstoredNumber(uint64_t hash) {
 // Where they lie on the disk. Empty where the host's files are not on one.
 std::string cacheFolder(IVfs& vfs);
 
-// Who may be the first to open a cache holds this lock of their folder: of two renderers that create it together, one
-// would empty the files that the other already fills.
+// Whoever may be the first to open a cache holds this lock of their folder: of two renderers that create it together,
+// one would empty the files that the other already fills.
 std::unique_ptr<platform::FileLock> lockCaches(IVfs& vfs);
 
 }  // namespace renderer

@@ -84,9 +84,9 @@ void Shaders::openAll() {
     IVfs& files = *cacheFiles_;
     customCache_ = std::make_unique<CDBCustom>(core_, files);  // the first: it may remove the others
     for (size_t i = 0; i < vertexShaders_.size(); ++i)
-        vertexShaders_[i] = std::make_unique<CDBVertexShader>(core_, files, core_.databases(), vertexLevels[i]);
+        vertexShaders_[i] = std::make_unique<CDBVertexShader>(core_, files, core_.hostServices(), vertexLevels[i]);
     for (size_t i = 0; i < pixelShaders_.size(); ++i)
-        pixelShaders_[i] = std::make_unique<CDBPixelShader>(core_, files, core_.databases(), pixelLevels[i]);
+        pixelShaders_[i] = std::make_unique<CDBPixelShader>(core_, files, core_.hostServices(), pixelLevels[i]);
     getEffectsDB(core_.getProfile().cacheIndex());
 }
 

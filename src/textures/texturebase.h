@@ -13,8 +13,8 @@ class CTextureBase;
 // How a texture is read: as a picture, or as the six sides of a cube.
 enum class TextureKind : uint32_t { flat = 0, cube = 1 };
 
-// A texture as it is bound to a sampler. Who draws calls `prepare` when a draw is put in line, and `getD3DTexture` when
-// the sampler is set, both with the kind that the shader reads.
+// A texture as it is bound to a sampler. Code that draws calls `prepare` when a draw is put in line, and
+// `getD3DTexture` when the sampler is set, both with the kind that the shader reads.
 struct ITextureSource : IBase {
     static constexpr uint32_t id = 0xaf1dba55;
 

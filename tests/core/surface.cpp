@@ -59,7 +59,8 @@ TEST(PrimarySurface, NoticesThatTheDeviceIsLost) {
     EXPECT_EQ(width, 64u);
 }
 
-// Who looks for video memory gives everything up and builds it again, in the middle of whatever is drawn just then.
+// Code that looks for video memory gives everything up and builds it again, in the middle of whatever is drawn just
+// then.
 TEST(PrimarySurface, StaysTheBackBufferWhenMemoryRunsOutWhileAnotherTargetIsSet) {
     TestDevice device;
     CPrimarySurface surface(device, nullptr);

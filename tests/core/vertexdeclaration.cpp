@@ -86,7 +86,7 @@ TEST(VertexDeclarations, AreExtendedByStreamsWhileThereIsRoom) {
     EXPECT_FALSE(manager.getExtendedDeclaration(manager.getDeclaration(desc), 3, 0)) << "14 of 16 elements are taken";
 }
 
-// Who looks for video memory has all objects built again, and they ask for declarations too.
+// Code that looks for video memory has all objects built again, and they ask for declarations too.
 TEST(VertexDeclarations, AreSharedWithWhoAsksInTheMiddleOfTheirCreation) {
     struct Geometry final : IDiscardable {
         Geometry(RendererDevice& device, VDeclManager& manager, const VDeclManager::Reference& base)

@@ -128,7 +128,7 @@ TEST_F(ShaderDatabases, NeverGiveDamagedCodeToTheDevice) {
     };
     const auto before = reports();
     for (int i = 0; i < 3; ++i) EXPECT_FALSE(shaders.getShader(1));
-    EXPECT_EQ(reports(), before + 1) << "who draws may ask for it in each frame";
+    EXPECT_EQ(reports(), before + 1) << "drawing may ask for it in each frame";
     EXPECT_EQ(countCreations(), 0u);
 
     uint32_t id = 0;

@@ -18,7 +18,8 @@ public:
     Context& operator=(const Context&) = delete;
 
     // OpenGL calls reach the context from here to `giveBack`, whatever the host did with contexts of its own before.
-    // Who has it may take it again: within a scene each call counts, and only another device can have come in between.
+    // Whoever has it may take it again: within a scene each call counts, and only another device can have come in
+    // between.
     void take() {
         if (turns_++ == 0 || current != this) makeCurrent();
     }

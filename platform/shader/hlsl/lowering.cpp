@@ -384,7 +384,7 @@ void Lowering::executeIf(const Statement& statement) {
     merge(condition, changes[0], changes[1]);
 }
 
-// Who has found its case runs on into the next ones until a `break`.
+// Code that has found its case runs on into the next ones until a `break`.
 void Lowering::executeSwitch(const Statement& statement) {
     const uint32_t mark = static_cast<uint32_t>(slots_.size());
     const Ref value = evaluate(statement.expression)[0];

@@ -353,7 +353,7 @@ Ref Lowering::constant(const Access& from, uint32_t offset) {
     return base == Base::Bool ? negated(graph_.greaterEqual(Graph::zero, number)) : number;
 }
 
-// Who reads a target and then writes it looks it up once: its index may count on, as in a[i++] += 1.
+// Code that reads a target and then writes it looks it up once: its index may count on, as in a[i++] += 1.
 std::vector<Lowering::Target> Lowering::locate(const Expression* target) {
     std::vector<Target> found;
     locate(target, found);

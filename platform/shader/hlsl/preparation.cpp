@@ -87,7 +87,7 @@ void Generation::declareSamplers() {
     }
 }
 
-// A declaration has four bits for it. Who only asks what a shader reads may go on in the four after them.
+// A declaration has four bits for it. Code that only asks what a shader reads may go on in the four after them.
 void Generation::checkUsageIndex(uint8_t index) {
     if (index > 15 && validate_) messages_.limit("semantics are numbered from 0 to 15");
 }
@@ -315,7 +315,7 @@ void Generation::measureLives() {
     for (const Ref kill : code_.kills) extend(kill, position, 0);
 }
 
-// Numbers that are read together should stand together. Who can't do without comes first.
+// Numbers that are read together should stand together. Those that can't do without come first.
 void Generation::makeWishes() {
     const std::vector<Node>& nodes = graph_.nodes();
     std::vector<uint32_t> positions(nodes.size());

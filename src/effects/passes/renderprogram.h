@@ -12,8 +12,9 @@
 //   vertex shader   its constants, then those of the transformation and of the fog
 //   lightmaps, vertex lightmaps, distance plane, where the pass has them
 //
-// Who writes a program and who reads it go through the functions below, so that they cannot disagree. Each is a `Side`
-// with the operations that the functions call: the writer looks at the names, the reader at what they stand for.
+// Code that writes a program and code that reads it go through the functions below, so that they cannot disagree. Each
+// is a `Side` with the operations that the functions call: the writer looks at the names, the reader at what they stand
+// for.
 
 namespace renderer {
 
