@@ -4,6 +4,7 @@
 #include <malloc.h>
 
 #include <algorithm>
+#include <charconv>
 #include <chrono>
 #include <cstdio>
 #include <exception>
@@ -16,6 +17,7 @@ namespace {
 struct SceneEntry {
     std::string_view name;
     std::unique_ptr<Scene> (*create)(const Display& display);
+    bool hasViews = false;
 };
 
 // The last one is what people see first.
@@ -23,7 +25,7 @@ constexpr SceneEntry scenes[] = {
     {"testcard", createTestCard},   {"shapes", createShapes},       {"composer", createComposer},
     {"textures", createTextures},   {"geometry", createGeometry},   {"meadow", createMeadow},
     {"particles", createParticles}, {"materials", createMaterials}, {"baked", createBakedRoom},
-    {"world", createWorld},
+    {"world", createWorld, true},
 };
 
 constexpr uint32_t width = 1280;
@@ -70,6 +72,12 @@ void drawPicture(Scene& scene) {
     std::printf("No display: see demo.png. A frame takes %.1f ms.\n", timer.mean());
 }
 
+bool readNumber(std::string_view text, uint32_t& number) {
+    const char* const end = text.data() + text.size();
+    const auto [stop, error] = std::from_chars(text.data(), end, number);
+    return stop == end && error == std::errc();
+}
+
 void run(const SceneEntry& entry, uint32_t view) {
     const std::unique_ptr<Window> window = Window::open(width, height, "Norvane");
     const std::unique_ptr<Scene> scene = entry.create({window ? window->id() : 0, width, height, view});
@@ -92,8 +100,13 @@ int main(int argc, char** argv) {
         std::fputc('\n', stderr);
         return 2;
     }
+    uint32_t view = 1;
+    if (argc > 2 && !(entry->hasViews && readNumber(argv[2], view))) {
+        std::fprintf(stderr, "The scene %s has no view '%s'\n", entry->name.data(), argv[2]);
+        return 2;
+    }
     try {
-        run(*entry, argc > 2 ? static_cast<uint32_t>(std::stoul(argv[2])) : 1);
+        run(*entry, view);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 1;

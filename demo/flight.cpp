@@ -39,9 +39,10 @@ Flight::Moment Flight::find(double seconds) const {
 
 double Flight::whenAt(uint32_t view) const {
     float seconds = 0;
+    uint32_t number = 0;
     for (const Point& point : points_) {
-        if (point.isView && --view == 0) return seconds;
+        if (point.isView && ++number == view) return seconds;
         seconds += point.seconds;
     }
-    throw std::runtime_error("the flight does not have so many views");
+    throw std::runtime_error("There is no view " + std::to_string(view) + ": the flight has " + std::to_string(number));
 }
