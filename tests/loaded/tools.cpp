@@ -78,9 +78,11 @@ TEST(Tools, BakeOnlyTheLightThatHasChanged) {
     write("light.xml",
           "<Light><Sky texture='dusk' light='1'/><Sun direction='1, -1, 0' color='1, 1, 1'/>"
           "<Grid from='-4, 0, -4' to='4, 4, 4' cell='4'/></Light>");
-    write("walk.xml",
-          "<Walk><Flight><Point at='0, 2, 0'/></Flight>"
-          "<Floor from='-5, -1, -5' to='5, 3, 5' start='2, 0, 2'/></Walk>");
+    const auto fly = [&](const char* point) {
+        write("walk.xml", std::string("<Walk><Flight><Point at='") + point +
+                              "'/></Flight><Floor from='-5, -1, -5' to='5, 3, 5' start='2, 0, 2'/></Walk>");
+    };
+    fly("0, 2, 0");
     write("models/yard.xml", "<Model><Box material='stone' from='-5, -1, -5' to='5, 0, 5'/></Model>");
     write("models/post.xml", "<Model><Box material='stone' from='-0.1, 0, -0.1' to='0.1, 2, 0.1'/></Model>");
     const auto make = [&](const char* place) {
@@ -97,6 +99,10 @@ TEST(Tools, BakeOnlyTheLightThatHasChanged) {
     EXPECT_EQ(make("0, 0, 0"), "yard post-1 post-2 ");
     EXPECT_EQ(make("0, 0, 0"), "");
     EXPECT_EQ(make("1, 0, 0"), "yard post-1 ");
+    fly("0, 3, 0");
+    EXPECT_EQ(make("1, 0, 0"), "") << "it is still near";
+    fly("0, 50, 0");
+    EXPECT_EQ(make("1, 0, 0"), "yard ") << "what one sees from afar has fewer texels";
 }
 
 // People look up the numbers of nodes there.

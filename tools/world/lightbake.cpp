@@ -16,6 +16,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <functional>
 #include <span>
@@ -122,6 +123,7 @@ private:
         ReleasePtr<IGeneric> importData;
         std::string file;    // in the folder "level", behind the name of the place
         std::string source;  // what it is, and where
+        std::string spread;  // how its texels lie, which the flight decides
         CBounds3D bounds;
         std::function<void(IProgressCallback&)> bake;
     };
@@ -133,10 +135,10 @@ private:
     void addMeadow(const host::Element& description);
     template <typename Geometry>
     void addSolid(Geometry& geometry, IGeneric* importData, const std::string& file, const std::string& source,
-                  const std::vector<float>& densities);
+                  std::vector<float> densities);
     template <typename Geometry, typename Bake>
     void addPiece(Geometry& geometry, IGeneric* importData, const std::string& file, const std::string& source,
-                  const CBounds3D& bounds, Bake bake);
+                  const std::string& spread, const CBounds3D& bounds, Bake bake);
     std::vector<float> findTexels(IMaterialList& materials) const;
     std::vector<float> spreadTexels(std::span<const float> texels, ISimpleMesh& mesh) const;
 
@@ -175,7 +177,10 @@ LightBake::LightBake(const std::filesystem::path& data, const std::string& place
     if (!renderer_) fail("the renderer does not start");
     renderer_->getPrefabManager()->setKeepInitData(true);
     builder_.reset(renderer_->createLightmapBuilder());
-    const float cellSize = light_.root().child("Grid").get<float>("cell") * quality.cells;
+    const host::Element grid = light_.root().child("Grid");
+    const float cellSize = grid.get<float>("cell") * quality.cells;
+    const CVector3 size = absolute(grid.get<CVector3>("to") - grid.get<CVector3>("from"));
+    if (std::min({cellSize, size.x, size.y, size.z}) <= 0) throw std::runtime_error("<Grid>: it has no size");
     scene_.reset(builder_->createScene(cellSize, 0, &host_.sink));
     if (!scene_) fail("no light can be baked");
     const host::Description walk = readWalk(host_.files, place_);
@@ -268,7 +273,7 @@ void LightBake::addMeadow(const host::Element& description) {
     if (!meadow) fail(file);
     CAabb3D box;
     meadow->getMeshBounds(&box, importData);
-    addPiece(*meadow, importData, file, toHex(journal_.sourceOf("level/" + place_ + file)),
+    addPiece(*meadow, importData, file, toHex(journal_.sourceOf("level/" + place_ + file)), "",
              {box.center - box.extents, box.center + box.extents}, [=, this](IProgressCallback& progress) {
                  return meadow->bakeLight(scene_.get(), channel, gatherRadius, importData, &progress);
              });
@@ -298,7 +303,7 @@ std::vector<float> LightBake::spreadTexels(std::span<const float> texels, ISimpl
             for (const CVector3& eye : flight_)
                 for (size_t corner = 0; corner < 3; ++corner)
                     distance = std::min(distance, length(corners[face[corner]] - eye));
-            densities.push_back(texels[group] * quality_.texels * near / std::max(distance, near));
+            densities.push_back(texels[group] * near / std::max(distance, near));
         }
     }
     return densities;
@@ -307,7 +312,7 @@ std::vector<float> LightBake::spreadTexels(std::span<const float> texels, ISimpl
 // What light falls on, and what is in its way.
 template <typename Geometry>
 void LightBake::addSolid(Geometry& geometry, IGeneric* importData, const std::string& file, const std::string& source,
-                         const std::vector<float>& densities) {
+                         std::vector<float> densities) {
     const ReleasePtr<ISimpleMesh> mesh(geometry.createSimpleMesh(0, nullptr, importData));
     CMatrix place;
     geometry.getWorldMatrix(&place);
@@ -323,7 +328,10 @@ void LightBake::addSolid(Geometry& geometry, IGeneric* importData, const std::st
     // What the open land throws back is lost in the sky, and would take most of the photons.
     if constexpr (std::is_same_v<Geometry, IGeometryScenery>)
         object->setNoPhotonFlag(!queryInterface<IOccluderList>(&geometry));
-    addPiece(geometry, importData, file, source + toText(place), bounds,
+    const std::string_view bytes(reinterpret_cast<const char*>(densities.data()), densities.size() * sizeof(float));
+    const std::string spread = bytes.empty() ? "" : toHex(Journal::hash(bytes));
+    for (float& density : densities) density *= quality_.texels;
+    addPiece(geometry, importData, file, source + toText(place), spread, bounds,
              [=, this, &geometry](IProgressCallback& progress) {
                  const AtlasParams atlas = {.density = densities.empty() ? nullptr : densities.data(), .border = 1};
                  return geometry.storeBakedLighting(scene_.get(), object, channel, atlas, quality_.detail, importData,
@@ -333,15 +341,15 @@ void LightBake::addSolid(Geometry& geometry, IGeneric* importData, const std::st
 
 template <typename Geometry, typename Bake>
 void LightBake::addPiece(Geometry& geometry, IGeneric* importData, const std::string& file, const std::string& source,
-                         const CBounds3D& bounds, Bake bake) {
+                         const std::string& spread, const CBounds3D& bounds, Bake bake) {
     const auto bakeAndSave = [=, this, &geometry](IProgressCallback& progress) {
         CMemoryWriteStream stream;
         host::XmlWriter description(u"Light");  // the place has it already
         if (!bake(progress) || !geometry.save(&stream, description.root(), &host_.sink, importData)) fail(file);
         write(file, stream.bytes);
     };
-    pieces_.push_back(
-        {ReleasePtr<IGeometry>(&geometry), ReleasePtr<IGeneric>(importData), file, source, bounds, bakeAndSave});
+    pieces_.push_back({ReleasePtr<IGeometry>(&geometry), ReleasePtr<IGeneric>(importData), file, source, spread, bounds,
+                       bakeAndSave});
 }
 
 // Baking
@@ -410,7 +418,7 @@ void LightBake::run() {
     };
     std::string all = lights_;
     for (Piece& piece : pieces_) {
-        bake(std::string(lightOf) + piece.file, describeSurroundings(piece), piece.bake);
+        bake(std::string(lightOf) + piece.file, describeSurroundings(piece) + piece.spread, piece.bake);
         all += piece.source;
     }
     bake("light for what moves", all, [&](IProgressCallback& progress) { bakeGrid(progress); });
