@@ -22,6 +22,17 @@ bool Element::has(const char* attribute) const {
     return node_->findAttribute(latin1ToWide(attribute).c_str(), true) >= 0;
 }
 
+std::vector<std::string> Element::attributes() const {
+    std::vector<std::string> names;
+    for (uint32_t i = 0; i < node_->getAttributeCount(); ++i) {
+        WText name;
+        CSafeStringW out(name);
+        node_->getAttributeName(i, &out);
+        names.push_back(wideToUtf8(name));
+    }
+    return names;
+}
+
 void Element::fail(const char* attribute) const {
     throw std::runtime_error("<" + name() + ">: '" + attribute + "' is missing, or has a value of another kind");
 }
@@ -98,6 +109,7 @@ Description::Description(IVfs& files, const std::string& path) {
     }
 }
 
+Description::Description(Description&&) noexcept = default;
 Description::~Description() = default;
 
 Element Description::root() const {

@@ -23,6 +23,7 @@ public:
 
     std::string name() const;
     bool has(const char* attribute) const;
+    std::vector<std::string> attributes() const;  // their names
 
     // An attribute as a number, a bool, a text, a vector, a colour or a matrix. Without a value for those that leave it
     // out, it must be there.
@@ -53,6 +54,7 @@ public:
     explicit Description(std::string_view text);
     // A file of the renderer's.
     Description(IVfs& files, const std::string& path);
+    Description(Description&&) noexcept;
     ~Description();
 
     Element root() const;

@@ -5,6 +5,7 @@
 #include "host/module.h"
 #include "host/place.h"
 #include "host/walkmap.h"
+#include "image/png.h"
 #include "norvane/camera.h"
 #include "norvane/geometry.h"
 #include "scratch.h"
@@ -45,6 +46,12 @@ const std::map<std::string, std::string> hut = {
         <Grid from="-4, 0, -4" to="4, 3, 4" cell="4"/></Light>)"},
     {"walk.xml", R"(<Walk><Floor from="-8, -1, -8" to="8, 2, 8" start="0, 0, 0"/></Walk>)"},
 };
+
+// A picture of one colour.
+std::string paint(uint8_t red, uint8_t green, uint8_t blue) {
+    const std::vector<uint8_t> file = image::writePng({1, 1, {red, green, blue, 0xFF}});
+    return {file.begin(), file.end()};
+}
 
 // A data folder with the sample effects, and with this place.
 std::filesystem::path writeWorld(const std::map<std::string, std::string>& files) {
@@ -147,15 +154,24 @@ TEST(World, HasCharactersWhoseBonesTurn) {
     EXPECT_LT(bounds.center.y + bounds.extents.y, 0.5f);
 }
 
-// They share models, but each says what they are made of.
+// They share models, but each says what they are made of, and how high the ground is.
 TEST(World, HasOtherPlacesBesideTheMainOne) {
     auto world = hut;
     world["shed/materials.xml"] = R"(<Materials><Material name="wood" effect="BARK" tint="0.1, 0.2, 0.9" size="1"/>
         </Materials>)";
-    world["shed/things.xml"] = R"(<Things><Thing model="stool" at="3, 0, 0" moves="true"/></Things>)";
+    world["shed/things.xml"] = R"(<Things><Scenery model="hill"/><Thing model="stool" at="3, 0, 0" moves="true"/>
+        </Things>)";
+    world["models/hill.xml"] = R"(<Model><Terrain material="wood" heights="heights.png" from="-9, 0, -9" to="9, 5, 9"
+        part="-2, -2; 2, 2" cell="1"/></Model>)";
+    world["heights.png"] = paint(0, 0, 0);
+    world["shed/heights.png"] = paint(0xFF, 0xFF, 0xFF);
     world["shed/light.xml"] = R"(<Light><Grid from="-4, 0, -4" to="4, 3, 4" cell="4"/></Light>)";
     Visit visit(world, "shed");
-    EXPECT_EQ(visit.place().scene().getGeometryCount(), 1u);
+    ASSERT_EQ(visit.place().scene().getGeometryCount(), 2u);
+    CAabb3D hill;
+    queryInterface<renderer::IGeometryScenery>(visit.place().scene().getGeometry(0))->getLocalBox(&hill);
+    EXPECT_NEAR(hill.center.y, 5, 0.01f);
+    EXPECT_NEAR(hill.extents.x, 2, 0.01f);
     renderer::IMaterial& wood = *visit.place().thing("stool").getMaterials()->getMaterial(0);
     CVector3 tint;
     ASSERT_TRUE(wood.getParameters()->getVector(0, &tint));
@@ -168,17 +184,26 @@ TEST(World, SaysWhatIsWrongWithItsDescription) {
         const char *file, *from, *to, *message;
     } cases[] = {
         {"models/stool.xml", "wood", "wool", "there is no material 'wool'"},
-        {"models/stool.xml", "Turned", "Torned", "stool: <Torned> is nothing that models are made of"},
-        {"models/stool.xml", "profile", "profil",
-         "stool: <Turned>: 'profile' is missing, or has a value of another kind"},
+        {"models/stool.xml", "Turned", "Torned", "world/models/stool.xml: <Model> has no 'Torned', only: Box Turned"},
+        {"models/stool.xml", " profile", " sides=\"9\" profil", "<Turned> has no 'profil', only: material profile"},
+        {"models/stool.xml", "profile=\"", "profile=\"x", "<Turned>: 'profile' is missing, or has a value of another"},
+        {"models/side.xml", "to=\"2.2, 0, 2\"", "to=\"-1.8, 0, 2\"", "side: <Wall>: it ends where it begins"},
         {"models/hut.xml", "height=\"2\"", "height=\"2.8\"", "hut: an opening does not fit into its wall"},
         {"models/side.xml", "<Wall", "<Part model=\"side\"/><Wall", "the model 'side' is a part of itself"},
         {"models/puppet.xml", "bones=\"body", "bones=\"tail", "puppet: there is no bone 'tail' above"},
         {"things.xml", "\"ground\"", "\"grounds\"", "there is no file world/models/grounds.xml"},
+        {"things.xml", "step", "stpe", "world/things.xml: <Thing> has no 'stpe', only: model at turn count step"},
+        {"things.xml", "<Building",
+         R"(<Meadow model="ground" picture="red.png" sway="0" speed="0"><Plant color="FF0000" prefab="rose"/></Meadow>
+            <Building)",
+         "there is no prefab of a plant 'rose'"},
+        {"light.xml", "range", "rnage", "world/light.xml: <Lamp> has no 'rnage', only: at color range"},
+        {"walk.xml", "<Floor", "<Flor", "world/walk.xml: <Walk> has no 'Flor', only: Flight Round Floor"},
         {"materials.xml", "OAK", "OAKS", "the material 'wood' has an effect that is not in the library"},
     };
     for (const auto& [file, from, to, message] : cases) {
         auto files = hut;
+        files["red.png"] = paint(0xFF, 0, 0);
         std::string& text = files.at(file);
         text.replace(text.find(from), std::string_view(from).size(), to);
         const auto [exitCode, output] = build(writeWorld(files));

@@ -192,8 +192,10 @@ Importer::Meadow Importer::importMeadow(const Mesh& ground, const std::filesyste
     for (uint32_t type = 0; type < meadow.geometry->getPlantTypeCount(); ++type) {
         const uint32_t color = meadow.geometry->getPlantTypeColor(type, importData);
         const auto plant = plants.find(color);
-        if (plant == plants.end()) throw std::runtime_error("no plant has the colour " + toHex(color));
+        if (plant == plants.end()) throw std::runtime_error("no plant has the colour " + toHex(color & 0xFFFFFF));
         meadow.geometry->setPlantTypePrefab(type, utf8ToWide(plant->second).c_str(), importData);
+        if (!meadow.geometry->getPlantTypePrefab(type))
+            throw std::runtime_error("there is no prefab of a plant '" + plant->second + "'");
     }
     return meadow;
 }

@@ -12,6 +12,7 @@
 #include "models.h"
 #include "placement.h"
 #include "usage.h"
+#include "vocabulary.h"
 #include "workfolder.h"
 
 #include <cstdio>
@@ -39,8 +40,8 @@ public:
         : data_(data),
           place_(place),
           work_(work),
-          materials_(host::Description(data_, "world/" + place + "materials.xml").root()),
-          models_(data_),
+          materials_(readDescription(data_, "world/" + place + "materials.xml", "Materials").root()),
+          models_(data_, place),
           importer_(data, work, materials_),
           journal_(data / "level" / place / "made") {
         for (const char* const folder : {"prefab", "level"}) std::filesystem::create_directories(work / folder / place);
@@ -145,10 +146,15 @@ void Workshop::makeMeadow(const host::Element& description) {
     const auto model = description.get<std::string>("model");
     tell(model);
     std::map<uint32_t, std::string> plants;
-    for (const host::Element& plant : description.children("Plant"))
-        plants[0xFF000000 | static_cast<uint32_t>(std::stoul(plant.get<std::string>("color"), nullptr, 16))] =
-            plant.get<std::string>("prefab");
+    for (const host::Element& plant : description.children("Plant")) {
+        const auto text = plant.get<std::string>("color");
+        uint32_t color = 0;
+        if (text.empty() || !parseHex(text, color))
+            throw std::runtime_error("<Plant>: '" + text + "' is no colour such as 5A8F3C");
+        plants[0xFF000000 | color] = plant.get<std::string>("prefab");
+    }
     const std::filesystem::path picture = data_.folder() / "world" / place_ / description.get<std::string>("picture");
+    if (!std::filesystem::exists(picture)) throw std::runtime_error("there is no picture " + picture.string());
     const Mesh ground = models_.build(model);
     const auto& [meadow, importData] = importer_.importMeadow(ground, picture, plants);
     meadow->setAmplitude(description.get<float>("sway"));
@@ -215,13 +221,15 @@ void Workshop::makeFloor(const host::Element& area) {
 }
 
 void Workshop::makeAll() {
-    const host::Description things(data_, "world/" + place_ + "things.xml");
+    const host::Description things = readDescription(data_, "world/" + place_ + "things.xml", "Things");
+    const host::Description walk = readWalk(data_, place_);
+    // Light is baked after all else, but mistakes in its description are known before.
+    readDescription(data_, "world/" + place_ + "light.xml", "Light").root().child("Grid");
     for (const host::Element& building : things.root().children("Building")) makeBuilding(building);
     for (const host::Element& scenery : things.root().children("Scenery")) makeScenery(scenery);
     for (const host::Element& meadow : things.root().children("Meadow")) makeMeadow(meadow);
     makeThings(things.root());
     makeCharacters(things.root());
-    const host::Description walk = readWalk(data_, place_);
     for (const host::Element& area : walk.root().children("Floor")) makeFloor(area);
     saveContent();
 }

@@ -95,6 +95,12 @@ void MeshBuilder::addPortal(const std::array<CVector3, 4>& corners) {
     for (CVector3& corner : mesh_.portals.back()) corner = transformPoint(corner, matrix_);
 }
 
+bool MeshBuilder::hasPlaces(size_t first) const {
+    return std::ranges::all_of(std::span(mesh_.positions).subspan(first), [](const CVector3& position) {
+        return std::isfinite(position.x + position.y + position.z);
+    });
+}
+
 void MeshBuilder::wear(size_t first, float most) {
     for (size_t i = first; i < mesh_.positions.size(); ++i) {
         CVector3& place = mesh_.positions[i];

@@ -72,6 +72,8 @@ public:
     void addLamp(const Mesh::Lamp& lamp);
     void addPortal(const std::array<CVector3, 4>& corners);
     size_t positionCount() const { return mesh_.positions.size(); }
+    // Whether the positions from `first` on are places: what ends where it begins leads nowhere.
+    bool hasPlaces(size_t first) const;
     // What is old is nowhere quite straight: moves the positions from `first` on, by up to so many metres.
     void wear(size_t first, float most);
 

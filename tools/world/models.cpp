@@ -1,10 +1,12 @@
 #include "models.h"
 
 #include "foundation/math.h"
+#include "foundation/text.h"
 #include "furnishing.h"
 #include "paintedpicture.h"
 #include "shapes.h"
 #include "terrain.h"
+#include "vocabulary.h"
 #include "wall.h"
 
 #include <algorithm>
@@ -103,23 +105,6 @@ void addWallElement(MeshBuilder& builder, const host::Element& element) {
     addWall(builder, wall);
 }
 
-void addTerrain(MeshBuilder& builder, const host::Element& element, IVfs& files) {
-    const CBounds3D space = readSpace(element);
-    const auto readArea = [&](const char* name, const CBounds3D& otherwise) {
-        if (!element.has(name)) return otherwise;
-        const std::vector<CVector2> corners = element.getList<CVector2>(name);
-        if (corners.size() != 2) throw std::runtime_error("an area has two corners");
-        return CBounds3D{{corners[0].x, 0, corners[0].y}, {corners[1].x, 0, corners[1].y}};
-    };
-    builder.beginPiece(element.get<std::string>("material"));
-    shapes::addTerrain(builder, {.heights = readPicture(files, "world/" + element.get<std::string>("heights")),
-                                 .space = space,
-                                 .near = readArea("near", space),
-                                 .hidden = readArea("hidden", {}),
-                                 .part = readArea("part", space),
-                                 .cell = element.get<float>("cell")});
-}
-
 void addPortal(MeshBuilder& builder, const host::Element& element) {
     const std::vector<CVector3> corners = element.getList<CVector3>("corners");
     if (corners.size() != 4) throw std::runtime_error("<Portal>: a portal has four corners");
@@ -145,11 +130,8 @@ std::vector<std::string> splitNames(const std::string& list) {
     return names;
 }
 
-struct Kind {
-    std::string_view name;
-    void (*add)(MeshBuilder& builder, const host::Element& element);
-};
-constexpr Kind kinds[] = {
+// Those that need nothing but their own element.
+const std::map<std::string_view, void (*)(MeshBuilder& builder, const host::Element& element)> kinds = {
     {"Box", addBox},     {"Turned", addTurned},    {"Swept", addSwept},   {"Lofted", addLofted},
     {"Slab", addSlab},   {"Wall", addWallElement}, {"Portal", addPortal}, {"Books", addBooks},
     {"Crown", addCrown}, {"Bone", addBone},        {"Lamp", addLamp},
@@ -164,14 +146,37 @@ Mesh Models::build(const std::string& name) {
     return mesh;
 }
 
+void Models::addTerrain(MeshBuilder& builder, const host::Element& element) {
+    const CBounds3D space = readSpace(element);
+    const auto readArea = [&](const char* name, const CBounds3D& otherwise) {
+        if (!element.has(name)) return otherwise;
+        const std::vector<CVector2> corners = element.getList<CVector2>(name);
+        if (corners.size() != 2) throw std::runtime_error("an area has two corners");
+        const CVector3 from = {corners[0].x, 0, corners[0].y}, to = {corners[1].x, 0, corners[1].y};
+        return CBounds3D{minimum(from, to), maximum(from, to)};
+    };
+    const auto picture = element.get<std::string>("heights");
+    const std::string own = "world/" + place_ + picture;
+    const CBounds3D part = readArea("part", space);
+    builder.beginPiece(element.get<std::string>("material"));
+    shapes::addTerrain(
+        builder, {.heights = readPicture(files_, files_.exists(utf8ToWide(own).c_str()) ? own : "world/" + picture),
+                  .space = space,
+                  .near = readArea("near", part),
+                  .hidden = readArea("hidden", {}),
+                  .part = part,
+                  .cell = element.get<float>("cell")});
+}
+
 void Models::addModel(MeshBuilder& builder, const std::string& name) {
     if (std::ranges::find(open_, name) != open_.end())
         throw std::runtime_error("the model '" + name + "' is a part of itself");
-    std::unique_ptr<host::Description>& description = read_[name];
-    if (!description) description = std::make_unique<host::Description>(files_, "world/models/" + name + ".xml");
+    auto description = read_.find(name);
+    if (description == read_.end())
+        description = read_.emplace(name, readDescription(files_, "world/models/" + name + ".xml", "Model")).first;
     open_.push_back(name);
     try {
-        for (const host::Element& element : description->root().children()) add(builder, element);
+        for (const host::Element& element : description->second.root().children()) add(builder, element);
     } catch (const std::exception& error) {
         throw std::runtime_error(name + ": " + error.what());
     }
@@ -201,10 +206,11 @@ void Models::addOnce(MeshBuilder& builder, const host::Element& element) {
         return;
     }
     if (name == "Terrain") {
-        addTerrain(builder, element, files_);
+        addTerrain(builder, element);
         return;
     }
-    const auto kind = std::ranges::find(kinds, name, &Kind::name);
-    if (kind == std::end(kinds)) throw std::runtime_error("<" + name + "> is nothing that models are made of");
-    kind->add(builder, element);
+    const size_t first = builder.positionCount();
+    kinds.at(name)(builder, element);
+    if (!builder.hasPlaces(first))
+        throw std::runtime_error("<" + name + ">: it ends where it begins, or lies on one line");
 }

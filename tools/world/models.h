@@ -4,13 +4,13 @@
 #include "mesh.h"
 
 #include <map>
-#include <memory>
 #include <vector>
 
 // Models as people describe them, in the folder "world/models": docs/world.md tells what they can be made of.
 class Models {
 public:
-    explicit Models(IVfs& files) : files_(files) {}
+    // Those of a place: pictures in its folder come before those in "world".
+    Models(IVfs& files, const std::string& place) : files_(files), place_(place) {}
 
     Mesh build(const std::string& name);
 
@@ -18,8 +18,10 @@ private:
     void add(MeshBuilder& builder, const host::Element& element);
     void addOnce(MeshBuilder& builder, const host::Element& element);
     void addModel(MeshBuilder& builder, const std::string& name);
+    void addTerrain(MeshBuilder& builder, const host::Element& element);
 
     IVfs& files_;
-    std::map<std::string, std::unique_ptr<host::Description>> read_;
+    std::string place_;  // the beginning of its files' names
+    std::map<std::string, host::Description> read_;
     std::vector<std::string> open_;  // those that are being built, each a part of the one before
 };

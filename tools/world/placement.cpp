@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "mesh.h"
 #include "random.h"
+#include "vocabulary.h"
 
 std::vector<Thing> readThings(const host::Element& description) {
     Random random(1);
@@ -22,5 +23,5 @@ std::vector<Thing> readThings(const host::Element& description) {
 
 host::Description readWalk(IVfs& files, const std::string& place) {
     const std::string path = "world/" + place + "walk.xml";
-    return files.exists(utf8ToWide(path).c_str()) ? host::Description(files, path) : host::Description("<Walk/>");
+    return files.exists(utf8ToWide(path).c_str()) ? readDescription(files, path, "Walk") : host::Description("<Walk/>");
 }

@@ -37,7 +37,8 @@ float findHeight(const Terrain& terrain, float x, float z) {
 // Where the cells begin along one side: the farther away, the larger they are.
 std::vector<float> layLines(float from, float to, float nearFrom, float nearTo, float cell) {
     constexpr float growth = 1.14f;
-    const auto count = static_cast<int>(std::ceil((nearTo - nearFrom) / cell));
+    nearFrom = std::clamp(nearFrom, from, to), nearTo = std::clamp(nearTo, from, to);
+    const int count = std::max(1, static_cast<int>(std::ceil((nearTo - nearFrom) / cell)));
     std::vector<float> lines;
     for (int i = 0; i <= count; ++i)
         lines.push_back(nearFrom + (nearTo - nearFrom) * static_cast<float>(i) / static_cast<float>(count));
