@@ -455,7 +455,8 @@ uint32_t RoomFinder::findRoomOf(uint32_t face, std::span<const Look> looks) cons
     const auto& [room, main] = *std::ranges::max_element(parts, {}, [](const auto& part) { return part.second.first; });
     for (const Look& look : looks) {
         const CVector3 place = grid_.placeOf(look.point);
-        if (length(place - maximum(main.second.min, minimum(place, main.second.max))) > wallThickness + grid_.step)
+        const CVector3 away = absolute(place - maximum(main.second.min, minimum(place, main.second.max)));
+        if (std::max({away.x, away.y, away.z}) > wallThickness + grid_.step)  // a roof has corners
             throw RoomFault("a face reaches from one room into another: cut it where the portal is", place);
     }
     return room;

@@ -28,7 +28,7 @@ const std::map<std::string, std::string> hut = {
     {"models/hut.xml", R"(<Model><Wall material="stone" from="-1.8, 0, 2" to="2.2, 0, 2" height="3" thickness="0.4">
         <Opening at="1.8" width="1" sill="0.02" height="2" rise="0.5" frame="wood"/></Wall>
         <Part model="side" count="3" turn="90" turnstep="90"/>
-        <Box material="wood" from="-2, 2.95, -2" to="2, 3.1, 2"/>
+        <Box material="wood" from="-2.25, 2.95, -2.25" to="2.25, 3.1, 2.25"/>
         <Box material="wood" from="-1.8, -0.1, -1.8" to="1.8, 0.01, 1.8"/></Model>)"},
     {"models/side.xml",
      R"(<Model><Wall material="stone" from="-1.8, 0, 2" to="2.2, 0, 2" height="3" thickness="0.4"/></Model>)"},
