@@ -253,8 +253,8 @@ struct IGeometryBAnim : IGeometry {
     virtual ISceneRenderList* getSceneRenderList() = 0;
 };
 
-// One object for the scene: its members are lit and cast their shadow as one. They enter and leave scenes with it. Who
-// ends it before its scene ends them, too.
+// One object for the scene: its members are lit and cast their shadow as one. They enter and leave scenes with it.
+// Whoever ends it before its scene ends them, too.
 struct ICompositeGeometry : IGeometry {
     static constexpr uint32_t id = 0x4a9a8f95;
 

@@ -20,9 +20,8 @@
 //         geometry->storeBakedLighting(bake.get(), objects[i], group, {.density = densities.data()}, 1, importData,
 //                                      &progress, &sink);
 //
-// From `addObject` to the last bake the meshes stay as they are: who wants to reset lightmaps does it before. Prefabs
-// need coordinates for lightmaps (`setLightmapCoords`). Group 0 always shines, others while the scene has a static
-// light of theirs.
+// From `addObject` to the last bake the meshes stay as they are: lightmaps are reset before. Prefabs need coordinates
+// for lightmaps (`setLightmapCoords`). Group 0 always shines, others while the scene has a static light of theirs.
 //
 // All of it takes minutes, and works in the calling thread; the rays use all cores. The sky costs most, the more texels
 // the longer. The program needs the ray-tracing library Tarvix.so beside itself.

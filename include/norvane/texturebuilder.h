@@ -3,7 +3,7 @@
 #include "norvane/host.h"
 
 // Pictures in memory that tools load, change and save: what the texture library makes its files from. Every picture
-// belongs to who received it. Nothing here is ever drawn.
+// belongs to whoever received it. Nothing here is ever drawn.
 
 namespace renderer {
 

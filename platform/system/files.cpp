@@ -109,7 +109,7 @@ bool UnfinishedFile::finish() {
     return true;
 }
 
-// Network file systems lock a file only for who may write to it. Folders are open for reading alone.
+// Network file systems lock a file only for whoever may write to it. Folders are open for reading alone.
 FileLock::FileLock(const fs::path& path) : file_(open(path.c_str(), O_RDWR | O_CLOEXEC)) {
     if (file_ < 0) file_ = open(path.c_str(), O_RDONLY | O_CLOEXEC);
     while (file_ >= 0 && flock(file_, LOCK_EX) != 0 && errno == EINTR) {

@@ -14,7 +14,7 @@ uint32_t CChunkReader::openChunk() {
 
 void CChunkReader::closeChunk() {
     if (ends_.empty()) throw read_error();
-    const int64_t distance = int64_t(ends_.back()) - stream_.tell();  // negative for who read too much
+    const int64_t distance = int64_t(ends_.back()) - stream_.tell();  // negative for whoever read too much
 
     // The last byte is read, not skipped: streams may skip past their end without a word.
     for (int64_t left = distance > 0 ? distance - 1 : distance; left != 0;) {

@@ -35,5 +35,5 @@ CMeshAdjacency buildMeshAdjacency(std::span<const uint32_t> indices);
 // Of some of the faces; they are the triangles, in the order given.
 CMeshAdjacency buildMeshAdjacency(std::span<const uint32_t> indices, std::span<const uint32_t> faces);
 
-// Throws as `buildMeshAdjacency` does, for who wants to know no more.
+// Throws as `buildMeshAdjacency` does, for whoever wants to know no more.
 void requireTwoManifold(std::span<const uint32_t> indices);

@@ -11,7 +11,7 @@ constexpr uint16_t quad[] = {0, 1, 2, 0, 2, 3};
 
 // As far as indices of 16 bits reach.
 constexpr uint32_t mostQuads = 0x10000 / verticesPerParticle;
-constexpr uint32_t mostSortedQuads = mostQuads - 1;  // to who sorts faces, the last index means no vertex
+constexpr uint32_t mostSortedQuads = mostQuads - 1;  // to whoever sorts faces, the last index means no vertex
 
 // Grows the buffer, or makes it. While that happens, others and this renderer may give up theirs: the caller keeps
 // what comes back.

@@ -8,7 +8,7 @@
 namespace renderer {
 
 // The pictures that hosts hold. Each is a texture at the same time, so that materials can show it: the host and they
-// share its references. The first one belongs to who made it.
+// share its references. The first one belongs to whoever made it.
 template <typename Interface>
 class CRImageBase : public Interface, public CRImageImpl, public CTextureBase {
 public:

@@ -33,7 +33,7 @@ class DeviceTexture : public SelfSourcedTexture {
 public:
     DeviceTexture(TextureManagerLink manager, ComPtr<IDirect3DBaseTexture9> texture, WText name = {});
 
-    // That of its file below "tex/"; empty for one that has none, or is private to who asked for it.
+    // That of its file below "tex/"; empty for one that has none, or is private to whoever asked for it.
     const WText& name() const { return name_; }
     ComPtr<IDirect3DBaseTexture9> getBaseTexture() final { return texture_; }
     uint32_t getMemorySize() final { return memorySize_; }

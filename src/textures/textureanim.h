@@ -10,8 +10,8 @@ namespace renderer {
 // of his own.
 class CTextureAnim final : public CTextureBase {
 public:
-    // `content` is that of the file. Throws read_error for what is no animation. Without a name it is private to who
-    // asked for it.
+    // `content` is that of the file. Throws read_error for what is no animation. Without a name it is private to
+    // whoever asked for it.
     CTextureAnim(CTextureManager& manager, std::string_view content, WText name);
 
     const WText& name() const { return name_; }
