@@ -3,22 +3,11 @@
 #include "foundation/subvalidator.h"
 #include "foundation/text.h"
 
+#include <system.h>
+
 #include <numeric>
 
 namespace renderer {
-
-namespace {
-
-// Files that were made before names were UTF-8 have them in Latin-1.
-WText nameToWide(const std::string& name) {
-    try {
-        return utf8ToWide(name);
-    } catch (const std::exception&) {
-        return latin1ToWide(name);
-    }
-}
-
-}  // namespace
 
 uint32_t CMaterialListBase::getProjectionUses(uint32_t entry) const {
     uint32_t uses = 0;
@@ -39,7 +28,7 @@ LightUsers CMaterialListBase::collectLightmapTypes(const std::vector<bool>& left
 void CMaterialListBase::validate(engine::IValidator& validator, IUsageCollector& usage,
                                  const IImportData* importData) const {
     for (uint32_t i = 0; i < size(); ++i) {
-        CSubValidator part(u"Material: " + nameToWide(base(i).name()), validator);
+        CSubValidator part(platform::toUtf16("Material: " + base(i).name()), validator);
         if (importData) {
             const MaterialSource source = importData->getSource(i);
             base(i).validate(part, usage, &source);

@@ -286,15 +286,19 @@ void CGeometryParticles::advanceByDescriptionTime() {
     // ones.
     constexpr uint32_t longStep = 4'000, shortStep = 20, lastPart = 30'000;  // milliseconds
     constexpr uint32_t longest = 3'600'000;                                  // an hour: nobody sees what was before
-    constexpr uint64_t mostMoves = 30'000'000;                               // of particles: some seconds
-    uint64_t moves = 0;
+    // Of all emitters: some seconds. What one leaves goes to the next ones.
+    uint64_t workLeft = 1'000'000'000;
+    size_t emittersLeft = emitters_.size();
     for (const auto& emitter : emitters_) {
-        for (uint32_t left = std::min(emitter->data.startupTime(), longest); left > 0 && moves < mostMoves;) {
+        const uint64_t share = workLeft / emittersLeft--, before = emitter->state->work;
+        const auto worked = [&] { return emitter->state->work - before; };
+        for (uint32_t left = std::min(emitter->data.startupTime(), longest); left > 0 && worked() < share;) {
+            if (worked() > share / 2) left = std::min(left, lastPart);
             const uint32_t step = left > lastPart ? std::min(left - lastPart, longStep) : std::min(left, shortStep);
             emitter->data.update(*emitter->state, step * 1'000);
-            moves += emitter->state->count();
             left -= step;
         }
+        workLeft -= std::min(worked(), share);
     }
 }
 

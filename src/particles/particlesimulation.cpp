@@ -13,7 +13,8 @@ class StandardSimulation : public ParticleSimulation {
 public:
     void update(CParticlesStateBase& state, uint32_t microseconds) const override {
         // Those that are born in the meantime come last, and have less time left.
-        for (uint32_t i = 0; i < state.count() || giveBirth(state, microseconds);) {
+        uint32_t births = 0;
+        for (uint32_t i = 0; i < state.count() || giveBirth(state, microseconds, births);) {
             if (step(state, i, microseconds))
                 ++i;
             else
@@ -35,6 +36,9 @@ protected:
     uint32_t ownTime(const ParticleRecord&, uint32_t microseconds) const { return microseconds; }
 
 private:
+    static constexpr uint32_t mostParticles = 100'000;  // of an emitter, and births in one update
+    static constexpr uint32_t birthWork = 32;           // as many values could move on
+
     const Kind& kind() const { return static_cast<const Kind&>(*this); }
 
     // When an action comes due.
@@ -50,19 +54,19 @@ private:
 
     // Adds the next particle that is born within the time left, and leaves what it has of that. False when there is
     // none.
-    bool giveBirth(CParticlesStateBase& state, uint32_t& microseconds) const {
+    bool giveBirth(CParticlesStateBase& state, uint32_t& microseconds, uint32_t& births) const {
         // A tiny period must not fill the memory, however many values a particle has.
-        constexpr uint32_t mostParticles = 100'000, mostValues = 10'000'000;
+        constexpr uint32_t mostValues = 10'000'000;
         const uint32_t most = std::min(mostParticles, mostValues / state.valueCount());
         constexpr uint32_t withoutPeriod = 1'000'000;
-        // Nor may those who find no place, or have no life, take minutes.
-        constexpr uint32_t mostTries = 1'000;
-        uint32_t tries = 0;
         while (microseconds >= state.untilBirth) {
-            if (++tries > mostTries) {
+            // Nor may it take minutes where hardly one finds a place, or lives for long.
+            if (births == mostParticles) {
                 state.untilBirth = 0;
                 return false;
             }
+            ++births;
+            state.work += birthWork;
             microseconds -= state.untilBirth;
             const uint32_t period = evaluatePeriod(state);
             state.untilBirth = period == 0 ? withoutPeriod : period;
@@ -106,6 +110,7 @@ private:
     // Curve by curve, which is faster than particle by particle.
     void driveValues(CParticlesStateBase& state, uint32_t first, uint32_t end) const {
         const auto particles = state.particles().subspan(first, end - first);
+        state.work += particles.size() * (1 + program_.drivenValues().size());
         for (size_t slot = 0; slot < program_.drivenValues().size(); ++slot) {
             float* value = state.valuesOf(first) + program_.drivenValues()[slot];
             const RunningCurve* running = state.curvesOf(first) + slot;

@@ -70,6 +70,7 @@ public:
     std::vector<TextureSourcePtr> textures;  // of the emitter's list, with clocks of their own
     std::vector<float> emitterValues;        // the host may change them
     uint32_t untilBirth = 0;                 // microseconds until the next particle
+    uint64_t work = 0;                       // of all updates, in values that have moved on
     bool verticesPending[2] = {true, true};  // of the normal and of the R-buffer pass
     bool constantsPending[2] = {true, true};
 

@@ -292,6 +292,17 @@ TEST_F(ParticleGeometry, StartsWithTheLastHour) {
     EXPECT_EQ(geometry.getParticleCount(), 3601u) << "one at once, then one a second";
 }
 
+TEST_F(ParticleGeometry, StartsEachEmitterWhateverOthersTake) {
+    Still hopeless;
+    hopeless.setPeriod("0.001");
+    hopeless.setLifetime("0");
+    addEmitter(hopeless).startup = UINT32_MAX;
+    addEmitter(Still()).startup = 100'000;
+    CGeometryParticles& geometry = show();
+    geometry.advanceByDescriptionTime();
+    EXPECT_EQ(geometry.getParticleCount(), 100u);
+}
+
 TEST_F(ParticleGeometry, AdvancesWhatIsActive) {
     addEmitter(Still());
     addEmitter(Still());

@@ -106,7 +106,7 @@ TEST(Particles, AreNotTriedForEverWhereNoneCanLive) {
     emitter.setPeriod("0.001");
     emitter.setLifetime("0");
     RunningEmitter run(emitter);
-    run.advance(10'000);
+    run.advance(1'000'000);
     EXPECT_EQ(run.state->untilBirth, 0u) << "the next step goes on with them";
 }
 
