@@ -32,9 +32,13 @@ std::string readRest(char first, CStreamReader& reader) {
     return bytes;
 }
 
-// Of a binary file. Empty entries can be packed a thousandfold, and would fill the memory.
+// Of a binary file. Empty entries and long texts can be packed a thousandfold, and would fill the memory. Meshes have
+// one entry for each byte and 8 bytes behind the compression; twice as much if they are perfectly regular.
 uint64_t mostEntries(size_t fileSize) {
-    return 1'000'000 + uint64_t{10} * fileSize;
+    return 100'000 + uint64_t{4} * fileSize;
+}
+uint64_t mostBytes(size_t fileSize) {
+    return 1'000'000 + uint64_t{64} * fileSize;
 }
 
 }  // namespace
@@ -45,7 +49,7 @@ void CGenFileNode::load(CStreamReader& reader) {
     if (first == 0) {
         CMemoryReadStream packed(std::string_view(text).substr(1));
         CStreamReader packedReader(packed);
-        CZlibReaderIOS unpacked(packedReader);
+        CZlibReaderIOS unpacked(packedReader, mostBytes(text.size()));
         uint64_t entriesLeft = mostEntries(text.size());
         *this = readBinary(unpacked, 1, entriesLeft);
         return;
@@ -179,11 +183,9 @@ template <typename T>
 bool CGenFileNode::get(int32_t index, T& value) const {
     if (static_cast<size_t>(index) >= entries_.size()) return false;
     const auto convert = [&value]<typename Stored>(const Stored& stored) {
-        constexpr bool toAnyText = std::same_as<T, std::string> || std::same_as<T, WText>;
         if constexpr (std::same_as<Stored, T>) {
             value = stored;
-        } else if constexpr (std::same_as<Stored, std::unique_ptr<CGenFileNode>> ||
-                             (toAnyText && std::same_as<Stored, CMatrix>)) {
+        } else if constexpr (std::same_as<Stored, std::unique_ptr<CGenFileNode>> || std::same_as<Stored, Matrix>) {
             return false;
         } else if constexpr (std::same_as<Stored, WText>) {
             if constexpr (std::same_as<T, std::string>) {

@@ -43,8 +43,11 @@ public:
     const CGenFileNode* getNode(int32_t index) const;  // null when the entry is no node
 
 private:
-    // In the order of the numbers that stand for them in files: 1 is a bool, 10 a matrix. 0 is a node.
-    using Value = std::variant<bool, uint32_t, int32_t, float, WText, CVector2, CVector3, CVector4, CQuat, CMatrix,
+    // Files have matrices, too. Nobody asks for them, and large meshes have millions of entries: they are not kept.
+    struct Matrix {
+        Matrix(const CMatrix&) {}
+    };
+    using Value = std::variant<bool, uint32_t, int32_t, float, WText, CVector2, CVector3, CVector4, CQuat, Matrix,
                                std::unique_ptr<CGenFileNode>>;
     struct Entry {
         CRefString name;

@@ -164,10 +164,11 @@ TEST(GenFile, InvalidFiles) {
     };
     std::string deep;
     for (int i = 0; i < 100'000; ++i) deep += std::string("\1\0\0\0\0\0", 6);
-    // 1.2 million flags, which take some kilobytes in the file.
-    std::string crowd("\x80\x4F\x12\0", 4);
-    crowd.resize(4 + 1'200'000 * 3);
+    // 200,000 flags, which take some kilobytes in the file.
+    std::string crowd("\x40\x0D\x03\0", 4);
+    crowd.resize(4 + 200'000 * 3);
     for (size_t type = 5; type < crowd.size(); type += 3) crowd[type] = 1;
+    const std::string longText = std::string("\xFF\xFF\x40\x42\x0F\0", 6) + std::string(2'000'000, 'x');
     const struct {
         std::string file, message;
     } cases[] = {
@@ -175,6 +176,7 @@ TEST(GenFile, InvalidFiles) {
         {one(1, "\2"), "read error"},
         {one(11, ""), "invalid file format"},
         {one(5, "\xff\xff\xff\xff\xff\xff"), "read error"},
+        {one(5, longText), "read error"},
         {pack("\xff\xff\xff\xff"), "read error"},
         {pack(deep), "invalid file format"},
         {pack(crowd), "invalid file format"},
