@@ -25,6 +25,15 @@ struct Source {
     throw xml::document_error(u"can't resolve reference in " + place + why);
 }
 
+// What a document with references may hold, and all files that they lead to: each may double what it includes. Null
+// when it is no more, else what there is too much of.
+const WChar* findExcess(const CXmlParser::Size& size) {
+    constexpr uint64_t mostElements = 1'000'000, mostCharacters = 20'000'000, mostPassed = 100'000'000;
+    if (size.passed > mostPassed) return u"it takes too long to find its parts";
+    if (size.elements > mostElements) return u"there are too many elements";
+    return size.characters > mostCharacters ? u"there is too much text" : nullptr;
+}
+
 // Values as texts hold them.
 
 template <TextValue T>
@@ -98,6 +107,7 @@ public:
             original.getAttributeString(static_cast<int32_t>(i), &value);
             source.size.characters += attributes_[i].name.size() + attributes_[i].value.size();
         }
+        if (const WChar* const excess = findExcess(source.size)) failReference(place, u", because " + WText(excess));
         copyChildren(original, source, depth, place);
     }
 
@@ -214,9 +224,12 @@ private:
         const WText* path = reference.findNamedEntry(u"path");
         for (const std::u16string_view part : splitPath(path ? std::u16string_view(*path) : u"")) {
             const WText name(part);
-            target = target->findChild(name.c_str(), true);
-            if (!target) failReference(place, u", because node '" + name + u"' was not found");
+            const int32_t index = target->findChildIndex(name.c_str(), -1, true);
+            if (index < 0) failReference(place, u", because node '" + name + u"' was not found");
+            target = target->getChild(index);
+            source.size.passed += static_cast<uint32_t>(index);
         }
+        if (const WChar* const excess = findExcess(source.size)) failReference(place, u", because " + WText(excess));
         if (!hasText) {
             text_ = target->getText();
             source.size.characters += text_.size();
@@ -236,11 +249,12 @@ private:
     std::vector<CXmlParserNode> children_;
 };
 
-CXmlParser::CXmlParser(std::string_view text, IXmlResolver* resolver, std::u16string_view sourceName)
-    : size_{.characters = text.size()} {
+CXmlParser::CXmlParser(std::string_view text, IXmlResolver* resolver, std::u16string_view sourceName, Size* size) {
     const xml::CXmlDocumentData document = xml::parseText(text);
     if (!document.root) throw xml::document_error("malformed Xml document");
-    Source source{resolver, sourceName, size_};
+    Size own;
+    Source source{resolver, sourceName, size ? *size : own};
+    source.size.characters += text.size();
     root_ = std::make_unique<detail::CXmlParserNode>(*document.root, source, 1);
 }
 
@@ -255,17 +269,14 @@ IXmlReaderNode* CXmlParser::getRoot() {
 namespace {
 
 struct CXmlData final : IXmlResolver::IXmlData {
-    CXmlData(const std::string& text, IXmlResolver* resolver, const WText& path) : parser(text, resolver, path) {}
+    explicit CXmlData(std::shared_ptr<CXmlParser> read) : parser(std::move(read)) {}
     void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
-    IXmlReader* getReader() override { return &parser; }
+    IXmlReader* getReader() override { return parser.get(); }
 
-    CXmlParser parser;
+    const std::shared_ptr<CXmlParser> parser;
 };
 
-// What references may lead to, counted over all files: each may double what it includes, or be large and read for a
-// small part.
-constexpr uint32_t longestChain = 32, mostFiles = 4000;
-constexpr uint64_t mostElements = 1'000'000, mostCharacters = 20'000'000;
+constexpr uint32_t longestChain = 32, mostReferences = 4000;
 
 }  // namespace
 
@@ -283,19 +294,19 @@ IXmlResolver::IXmlData* CStdXmlResolver::open(const WChar* fileName, const WChar
     for (; first->parent_; first = first->parent_) {
         if (first->path_ == path) return refuse(u"file \"" + path + u"\" refers to itself");
     }
-    if (depth_ == longestChain || ++first->openedFiles_ > mostFiles) return refuse(u"there are too many references");
+    if (depth_ == longestChain || ++first->references_ > mostReferences)
+        return refuse(u"there are too many references");
 
     try {
-        const ReleasePtr<IVfsReader> file(files_.openReader(path.c_str()));
-        if (!file) return refuse(u"can't open file \"" + path + u"\"");
-        CStdXmlResolver inner(*this, path);
-        ReleasePtr<CXmlData> data(new CXmlData(fileToMemory(*file), &inner, path));
-        CXmlParser::Size& opened = first->openedSize_;
-        opened.elements += data->parser.size().elements;
-        opened.characters += data->parser.size().characters;
-        if (opened.elements > mostElements) return refuse(u"there are too many elements");
-        if (opened.characters > mostCharacters) return refuse(u"there is too much text");
-        return data.release();
+        std::shared_ptr<CXmlParser>& parser = first->read_[path];
+        if (!parser) {
+            const ReleasePtr<IVfsReader> file(files_.openReader(path.c_str()));
+            if (!file) return refuse(u"can't open file \"" + path + u"\"");
+            CStdXmlResolver inner(*this, path);
+            parser = std::make_shared<CXmlParser>(fileToMemory(*file), &inner, path, &first->readSize_);
+        }
+        if (const WChar* const excess = findExcess(first->readSize_)) return refuse(excess);
+        return new CXmlData(parser);
     } catch (const std::exception& error) {
         return refuse(errorTextToWide(error));
     }

@@ -2,6 +2,7 @@
 
 #include "norvane/host.h"
 
+#include <map>
 #include <memory>
 #include <string_view>
 
@@ -17,28 +18,27 @@ class CXmlParserNode;
 
 class CXmlParser final : public IXmlReader {
 public:
+    // Of texts, and of all that references have brought into them.
+    struct Size {
+        uint64_t elements = 0, characters = 0;
+        uint64_t passed = 0;  // elements on the way to those that references name
+    };
+
     // `sourceName` stands in messages. Throws xml::parse_error and, for what is wrong with references,
-    // xml::document_error.
+    // xml::document_error. Texts that are limited together count in one `size`.
     explicit CXmlParser(std::string_view text, IXmlResolver* resolver = nullptr,
-                        std::u16string_view sourceName = u"<source>");
+                        std::u16string_view sourceName = u"<source>", Size* size = nullptr);
     ~CXmlParser() override;
 
     void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
     IXmlReaderNode* getRoot() override;
 
-    // Of the text, and of all that references have brought into it.
-    struct Size {
-        uint64_t elements = 0, characters = 0;
-    };
-    const Size& size() const { return size_; }
-
 private:
-    Size size_;
     std::unique_ptr<detail::CXmlParserNode> root_;
 };
 
-// Opens the files that one document refers to, and those that they refer to, each from its own folder. References that
-// lead back to their own file, or to more than anybody would write, fail.
+// Opens the files that one document refers to, and those that they refer to, each from its own folder, and reads each
+// of them once. References that lead back to their own file, or to more than anybody would write, fail.
 class CStdXmlResolver final : public IXmlResolver {
 public:
     CStdXmlResolver(IVfs& files, std::u16string_view baseFolder) : files_(files), folder_(baseFolder) {}
@@ -55,7 +55,8 @@ private:
     CStdXmlResolver* parent_ = nullptr;
     WText path_;  // the file's
     uint32_t depth_ = 0;
-    // Of all files that were opened; counted where the chain begins.
-    uint32_t openedFiles_ = 0;
-    CXmlParser::Size openedSize_;
+    // Of the whole chain, where it begins:
+    uint32_t references_ = 0;
+    std::map<WText, std::shared_ptr<CXmlParser>> read_;  // by path
+    CXmlParser::Size readSize_;
 };

@@ -131,8 +131,8 @@ TEST_F(XmlReferences, MultiplyingReferencesEnd) {
         const std::string next = "<refer filename='" + std::to_string(i + 1) + ".xml'/>";
         write("lib/" + std::to_string(i) + ".xml", "<a>" + next + next + "</a>");
     }
-    write("lib/30.xml", "<a/>");
-    EXPECT_NE(read("<a><refer filename='0.xml'/></a>").find("there are too many references"), std::string::npos);
+    write("lib/30.xml", "<a><b/></a>");
+    EXPECT_NE(read("<a><refer filename='0.xml'/></a>").find("there are too many elements"), std::string::npos);
 }
 
 // A large file may be taken in again and again, whatever holds its text.
@@ -148,17 +148,16 @@ TEST_F(XmlReferences, MultiplyingTextsEnd) {
     }
 }
 
-// Whatever of it is wanted, all of a file is read, and all that it includes.
-TEST_F(XmlReferences, LargeFilesAreNotReadAgainAndAgain) {
+TEST_F(XmlReferences, ManyPartsOfALargeFileAreNotTooMuch) {
     std::string items;
     for (int i = 0; i < 300'000; ++i) items += "<x/>";
-    write("lib/large.xml", "<a><b/>" + items + "</a>");
-    write("lib/including.xml", "<a><b/><c><refer filename='large.xml'/></c></a>");
-    for (const std::string name : {"large", "including"}) {
-        std::string document = "<a>";
-        for (int i = 0; i < 5; ++i) document += "<refer filename='" + name + ".xml' path='b'/>";
-        EXPECT_NE(read(document + "</a>").find("there are too many elements"), std::string::npos) << name;
+    write("lib/large.xml", "<a><b><c/></b>" + items + "</a>");
+    std::string document = "<a>", outline = "a(";
+    for (int i = 0; i < 200; ++i) {
+        document += "<refer filename='large.xml' path='b'/>";
+        outline += "c()";
     }
+    EXPECT_EQ(read(document + "</a>"), outline + ")");
 }
 
 TEST(SubValidator, ReportsSayWhereAPartBelongs) {
