@@ -16,6 +16,10 @@ std::string wideToUtf8(std::u16string_view text) {
     return result;
 }
 
+std::string latin1OrUtf8ToUtf8(std::string_view text) {
+    return utf8::is_valid(text.begin(), text.end()) ? std::string(text) : wideToUtf8(latin1ToWide(text));
+}
+
 bool wideToAscii(std::u16string_view text, std::string& result) {
     const auto end = std::ranges::find_if(text, [](char16_t c) { return c == 0 || c > 126; });
     result.assign(text.begin(), end);

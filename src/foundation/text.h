@@ -11,6 +11,8 @@
 // people read, platform::toUtf8 and toUtf16 never fail.
 WText utf8ToWide(std::string_view text);
 std::string wideToUtf8(std::u16string_view text);
+// For names that may be from the time before they were UTF-8: what is no valid UTF-8 is Latin-1.
+std::string latin1OrUtf8ToUtf8(std::string_view text);
 
 // False at the first character that is 0 or above 126; `result` then holds what stands before it.
 bool wideToAscii(std::u16string_view text, std::string& result);

@@ -26,7 +26,7 @@ CMaterialBase::CMaterialBase(Effects& effects, CChunkReader& reader) : CMaterial
     reader.openChunk();
     const uint32_t length = reader.readStreamCount();
     if (length > reader.remaining()) throw read_error();
-    name_ = reader.readString(length);
+    rename(reader.readString(length));
     reader.closeChunk();
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "effects/effect.h"
+#include "foundation/text.h"
 #include "norvane/materials.h"
 
 namespace renderer {
@@ -54,7 +55,7 @@ public:
 
     Effects& effects() const { return effects_; }
     const std::string& name() const { return name_; }
-    void rename(std::string_view name) { name_ = name; }
+    void rename(std::string_view name) { name_ = latin1OrUtf8ToUtf8(name); }
 
     uint64_t effectID() const { return effect_.identifier(); }
     CEffectImpl* effect() const { return effect_.get(); }  // null for one that the library does not have

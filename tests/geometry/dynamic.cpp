@@ -221,13 +221,20 @@ TEST(DynamicGeometry, ComesBackWithoutItsVertices) {
     });
 }
 
-// As older files have them.
-TEST(DynamicGeometry, MayHaveNamesThatAreNoUtf8) {
+TEST(DynamicGeometry, MayHaveNamesInLatin1AsOlderFilesHaveThem) {
     DynamicKit kit;
-    kit.addMaterial(4, 2).setName("T\xFCr");
+    kit.addMaterial(4, 2).setName("T*r");
+    CMemoryWriteStream file;
+    host::XmlWriter description(u"Geometry");
+    ASSERT_TRUE(kit.object->save(&file, description.root(), nullptr));
+    file.bytes[file.bytes.find("T*r") + 1] = '\xFC';
+    const std::string text = description.text();
+    CXmlParser parser(text);
+    CMemoryReadStream stream(file.bytes);
+    const ReleasePtr<IGeometryDynamic> loaded(kit.geometry.loadGeometryDynamic(stream, parser.getRoot(), 0));
     host::Validator validator(u"level|");
     host::UsageCollector usage;
-    kit.object->validate(&validator, &usage);
+    loaded->validate(&validator, &usage);
     EXPECT_EQ(validator.reports.at(0).location, u"Material: T\u00FCr|Effect");
 }
 
