@@ -138,7 +138,7 @@ struct IEffectNode : IBase {
 // Nodes
 
 // The values of one type of a node. One with a display name is offered to materials; several with the same alias, or
-// without one with the same display name, are offered as one, as long as their values agree.
+// without one with the same display name, are offered as one, as long as their values agree. Names are in ASCII.
 template <typename T>
 struct IEffectNodeInstParameters {
     virtual void getValue(uint32_t index, T* value) = 0;

@@ -58,6 +58,8 @@ struct IStreamImport : IBase {
         const uint32_t* generationModes = nullptr;
     };
 
+    // False, with the old streams in place, for another number of faces than the material has, for numbers of vertices
+    // or types that there are not, and when that makes more than 65,536 vertices.
     virtual bool importStreams(const Source& source, IGeneric* importData) = 0;
     virtual void getStreamName(uint32_t index, ISafeString* name, IGeneric* importData) = 0;
 };

@@ -78,6 +78,14 @@ bool CEffectBuilder::getLink(uint32_t node, uint32_t input, uint32_t* source, ui
     return true;
 }
 
+void CEffectBuilder::requirePins(uint32_t target, uint32_t input, uint32_t source, uint32_t output) const {
+    const auto& nodes = graph_.nodes;
+    if (std::max(target, source) >= nodes.size() || input >= nodes[target].inputs.size() ||
+        output >= nodes[source].instance->node().outputCount())
+        throw EffectError("there is no such pin");
+    if (target == source) throw EffectError("can't link pins of the same node");
+}
+
 void CEffectBuilder::checkLink(uint32_t target, uint32_t input, const EffectLink& link) const {
     const CEffectNode& source = graph_.nodes[link.node].instance->node();
     if (!graph_.nodes[target].instance->node().accepts(input, source, link.output))
@@ -89,7 +97,7 @@ void CEffectBuilder::checkLink(uint32_t target, uint32_t input, const EffectLink
 bool CEffectBuilder::link(uint32_t target, uint32_t input, uint32_t source, uint32_t output, uint32_t* newNumbers,
                           IErrorSink* sink) {
     return orReport(sink, [&] {
-        if (target == source) throw EffectError("can't link pins of the same node");
+        requirePins(target, input, source, output);
         if (graph_.nodes[target].inputs[input].isConnected())
             throw EffectError("can't link more than one node to input pin");
         checkLink(target, input, linkFrom(source, output));
@@ -101,7 +109,7 @@ bool CEffectBuilder::link(uint32_t target, uint32_t input, uint32_t source, uint
 bool CEffectBuilder::moveLink(uint32_t oldTarget, uint32_t oldInput, uint32_t newTarget, uint32_t newInput,
                               uint32_t source, uint32_t output, uint32_t* newNumbers, IErrorSink* sink) {
     return orReport(sink, [&] {
-        if (newTarget == source) throw EffectError("can't link pins of the same node");
+        requirePins(newTarget, newInput, source, output);
         checkLink(newTarget, newInput, linkFrom(source, output));
         graph_.nodes[oldTarget].inputs[oldInput] = {};
         setLink(newTarget, newInput, linkFrom(source, output), newNumbers);

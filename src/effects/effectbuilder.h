@@ -38,7 +38,9 @@ public:
     IEffectPregen* getPregen() override { return &pregen_; }
 
 private:
-    void checkLink(uint32_t target, uint32_t input, const EffectLink& link) const;  // throws EffectError
+    // Both throw EffectError.
+    void requirePins(uint32_t target, uint32_t input, uint32_t source, uint32_t output) const;
+    void checkLink(uint32_t target, uint32_t input, const EffectLink& link) const;
     void setLink(uint32_t target, uint32_t input, const EffectLink& link, uint32_t* newNumbers);
 
     IEffectLibrary* library_;

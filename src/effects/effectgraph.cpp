@@ -139,14 +139,25 @@ void writeEffectGraph(const EffectGraph& graph, xml::CXmlNodeElement& effect) {
 }
 
 void checkEffectGraph(const EffectGraph& graph) {
-    std::string ascii;
-    if (!wideToAscii(latin1ToWide(graph.name), ascii)) throw EffectError("invalid effect name");
+    const auto requireAscii = [](std::string_view name) {
+        std::string ascii;
+        if (!wideToAscii(latin1ToWide(name), ascii))
+            throw EffectError("invalid name, not in ASCII: \"" + latin1OrUtf8ToUtf8(name) + '"');
+    };
+    requireAscii(graph.name);
     for (uint32_t n = 0; n < graph.nodes.size(); ++n) {
         const EffectGraphNode& node = graph.nodes[n];
-        for (uint32_t i = 0; i < node.inputs.size(); ++i)
-            if (!node.inputs[i].isConnected() && node.instance->node().isInputRequired(i))
-                throw EffectError("some of the input pins are not connected: node " + std::to_string(n) + ", input " +
-                                  std::to_string(i));
+        for (const CRefString& name : node.instance->getMaterialNames()) requireAscii(name);
+        CEffectNode& kind = node.instance->node();
+        for (uint32_t i = 0; i < node.inputs.size(); ++i) {
+            if (node.inputs[i].isConnected() || !kind.isInputRequired(i)) continue;
+            std::string name, label;
+            CSafeString safeName(name), safeLabel(label);
+            kind.getDisplayName(&safeName);
+            kind.getInputPin(i)->getLabel(&safeLabel);
+            throw EffectError("some of the input pins are not connected: \"" + label + "\" of node " +
+                              std::to_string(n) + ", \"" + name + '"');
+        }
     }
 }
 

@@ -136,8 +136,10 @@ void CTextureLibrary::deleteTextureFiles(const CTexInfo& entry) {
 }
 
 bool CTextureLibrary::writeMasterDesc(const CTexInfo& entry) {
-    return writeDocument(textures_.core().vfs(), masterFile(entry.name, u"#desc.xml"),
-                         describeTexture(entry, u"TexInfo"));
+    const WText path = masterFile(entry.name, u"#desc.xml");
+    if (writeDocument(textures_.core().vfs(), path, describeTexture(entry, u"TexInfo"))) return true;
+    textures_.core().log("Can't write " + platform::toUtf8(path), LogLevel::error);
+    return false;
 }
 
 // Masters
@@ -165,17 +167,24 @@ bool CTextureLibrary::rebuildFromMaster(uint64_t identifier) {
     IVfs& files = textures_.core().vfs();
     const CTexInfo* entry = find(identifier);
     if (!entry || !builder_ || entry->type == TextureType::video) return false;
-    const auto descriptor = readDocument(files, masterFile(entry->name, u".xml"));
+    const auto fail = [&](const WText& reason) {
+        textures_.core().log("Can't make the texture \"" + platform::toUtf8(entry->name + u"\" again: " + reason),
+                             LogLevel::error);
+        return false;
+    };
+    const WText descriptorPath = masterFile(entry->name, u".xml"), masterPath = masterFile(entry->name, u".dds");
+    const auto descriptor = readDocument(files, descriptorPath);
+    if (!descriptor) return fail(u"can't read " + descriptorPath);
     WText source;
     CSafeStringW holder(source);
-    if (!descriptor || !files.getNativePath(masterFile(entry->name, u".dds").c_str(), &holder)) return false;
+    if (!files.getNativePath(masterPath.c_str(), &holder)) return fail(u"there is no " + masterPath);
     const std::optional<TextureFile> file =
         makeFileFromMaster(*descriptor, source, entry->type == TextureType::animated, *builder_);
-    if (!file) return false;
+    if (!file) return fail(u"it can't be made of " + masterPath + u" as " + descriptorPath + u" says");
     try {
         writeFiles(*entry, *file);
-    } catch (const write_error&) {
-        return false;
+    } catch (const write_error& error) {
+        return fail(errorTextToWide(error));
     }
     return writeMasterDesc(*entry);
 }

@@ -56,6 +56,8 @@ TEST_F(EffectBuilder, RefusesLinksThatCannotBe) {
     ASSERT_EQ(link(second, 0, first), "");
     ASSERT_EQ(link(third, 0, second), "");
     builder.setModified(false);
+    EXPECT_EQ(link(first, 9, second), "there is no such pin");
+    EXPECT_EQ(link(~0u, 0, second), "there is no such pin");
     EXPECT_EQ(link(first, 0, first), "can't link pins of the same node");
     EXPECT_EQ(link(second, 0, first), "can't link more than one node to input pin");
     EXPECT_EQ(link(first, 0, color), "can't connect pins of these types");

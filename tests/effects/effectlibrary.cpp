@@ -119,12 +119,17 @@ TEST(EffectLibrary, TakesWhatHostsBuild) {
     builder->setName("Glow");
     const uint32_t output = builder->addNode(findEffectNode(202));
     EXPECT_EQ(kit.library.addEffect(builder.get(), &kit.sink), nullptr);
-    EXPECT_EQ(kit.sink.lastText(), "some of the input pins are not connected: node 0, input 0");
+    EXPECT_EQ(kit.sink.lastText(), "some of the input pins are not connected: \"LitRGB\" of node 0, \"RGB output\"");
     EXPECT_FALSE(kit.library.isModified());
 
     const uint32_t color = builder->addNode(findEffectNode(2));
     uint32_t numbers[2];
     ASSERT_TRUE(builder->link(output, 0, color, 0, numbers, nullptr));
+    auto& colors = *builder->getNodeInstance(numbers[color])->getVectorParameters();
+    colors.setDisplayName(0, "T\xF6nung");  // files would forget it, and materials their colours
+    EXPECT_EQ(kit.library.addEffect(builder.get(), &kit.sink), nullptr);
+    EXPECT_EQ(kit.sink.lastText(), "invalid name, not in ASCII: \"T\u00F6nung\"");
+    colors.setDisplayName(0, "Tint");
     IEffectCustom* const added = kit.library.addEffect(builder.get(), &kit.sink);
     ASSERT_NE(added, nullptr);
     EXPECT_TRUE(kit.library.isModified());

@@ -122,6 +122,15 @@ CEffectNodeInstance::CEffectNodeInstance(CEffectNode& node)
     });
 }
 
+std::vector<CRefString> CEffectNodeInstance::getMaterialNames() const {
+    std::vector<CRefString> names;
+    const auto addNames = [&](const auto& parameters) {
+        for (const auto& entry : parameters.entries) names.insert(names.end(), {entry.displayName, entry.alias});
+    };
+    std::apply([&](const auto&... parameters) { (addNames(parameters), ...); }, parameters_);
+    return names;
+}
+
 CVector3 CEffectNodeInstance::value(size_t parameter) const {
     const size_t index = indexInType(kind(), parameter);
     switch (kind().parameters[parameter].type) {

@@ -67,6 +67,9 @@ public:
     std::vector<LightmapType> getLightmapTypes() const;
     LightmapType lightmapType(LightmapType::Kind kind) const;
 
+    // The names and aliases under which materials see its values.
+    std::vector<CRefString> getMaterialNames() const;
+
     // The elements "Attributes" and "InternalAttributes" of a node in the library's file. What is missing there, or is
     // no value, has its default.
     void readParameters(const xml::CXmlNodeElement& element);
