@@ -147,16 +147,23 @@ TEST_F(NodeShaders, ChooseTheNearestWayThatThereIs) {
     }
 }
 
-// Bakers see the colours that people see.
+// Bakers see the colours that people see. A new kind does so too, or stands among the others.
 TEST_F(NodeShaders, GiveWhatTheCPUComputes) {
+    constexpr uint32_t others[] = {
+        1,   3,   6,   7,   9,   11,  14,  17,  18,  143, 144, 300, 301,  // need textures or a mesh
+        12,  15,  16,  133, 145, 146, 147, 150, 154, 155, 156,            // make light of normals
+        5,   8,   13,  132, 141, 142, 148,                                // depend on the view
+        135, 137, 139, 140, 149,                                          // are black to bakers
+    };
     TextureKit kit;
     struct : CEffectSampler::ICoordSource {
         bool getUV(uint32_t, CVector2*) const override { return false; }
         bool getColor(uint32_t, ColorRGB*) const override { return false; }
     } nowhere;
-    for (const uint32_t typeId : {2,   4,   100, 102, 104, 106, 108, 110, 112, 114, 116, 117,
-                                  118, 119, 120, 122, 124, 126, 127, 128, 129, 130, 134}) {
-        CEffectNode& kind = *findEffectNode(typeId);
+    for (const auto& entry : effectNodes()) {
+        CEffectNode& kind = *entry;
+        const bool isTwin = kind.getTypeID() != kind.kind().typeId;  // for lit colours, with the same code
+        if (isTwin || std::ranges::count(others, kind.getTypeID())) continue;
         for (size_t output = 0; output < kind.outputCount(); ++output) {
             SmallEffect effect(false);
             effect.use(kind, output);
