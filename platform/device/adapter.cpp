@@ -22,10 +22,11 @@ bool isDisplay(UINT adapter, D3DFORMAT format) {
     return adapter == D3DADAPTER_DEFAULT && format == displayFormat;
 }
 
-// A number that the kernel tells about the first display adapter; 0 where there is none.
-DWORD readIdentity(const char* file) {
+// A number that the kernel tells about a card, by default the first; 0 where there is none.
+DWORD readIdentity(const std::string& card, const char* file) {
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator("/sys/class/drm", error)) {
+        if (!card.empty() && entry.path().filename() != card) continue;
         DWORD value = 0;
         std::ifstream text(entry.path() / "device" / file);
         if (text >> std::hex >> value || text.good()) return value;
@@ -61,10 +62,11 @@ HRESULT Adapter::GetAdapterIdentifier(UINT adapter, DWORD /*flags*/, D3DADAPTER_
     for (const unsigned part : parts) {
         identifier->DriverVersion.QuadPart = identifier->DriverVersion.QuadPart << 16 | (part & 0xFFFF);
     }
-    identifier->VendorId = readIdentity("vendor");
-    identifier->DeviceId = readIdentity("device");
-    identifier->SubSysId = readIdentity("subsystem_device") << 16 | readIdentity("subsystem_vendor");
-    identifier->Revision = readIdentity("revision");
+    identifier->VendorId = readIdentity(opengl.card, "vendor");
+    identifier->DeviceId = readIdentity(opengl.card, "device");
+    identifier->SubSysId =
+        readIdentity(opengl.card, "subsystem_device") << 16 | readIdentity(opengl.card, "subsystem_vendor");
+    identifier->Revision = readIdentity(opengl.card, "revision");
     return D3D_OK;
 }
 

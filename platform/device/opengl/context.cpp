@@ -8,6 +8,9 @@
 #include <system.h>
 
 #include <algorithm>
+#include <cstring>
+#include <filesystem>
+#include <span>
 #include <string_view>
 #include <utility>
 
@@ -32,10 +35,28 @@ EGLDisplay ownDisplay() {
     return opened;
 }
 
-// Of several drivers on a machine only that of the screen's card may know it. NVIDIA's knows no display but this one,
-// and leaves `ownDisplay` to Mesa's, which then draws without a card or with a lesser one.
+// Of several cards that of the screen draws to windows, and its driver may know no display without one.
 EGLDisplay screensDisplay() {
     return open(eglGetPlatformDisplayEXT(EGL_PLATFORM_X11_EXT, EGL_DEFAULT_DISPLAY, nullptr));
+}
+
+bool knowsDevices() {
+    return epoxy_has_egl_extension(EGL_NO_DISPLAY, "EGL_EXT_device_base");
+}
+
+// NVIDIA's driver draws without a screen only where it is told the card. Mesa offers the processor as one, too.
+EGLDisplay cardsDisplay() {
+    if (!knowsDevices()) return EGL_NO_DISPLAY;
+    EGLDeviceEXT devices[16];
+    EGLint count = 0;
+    eglQueryDevicesEXT(std::size(devices), devices, &count);
+    for (const EGLDeviceEXT device : std::span(devices, static_cast<size_t>(count))) {
+        const char* extensions = eglQueryDeviceStringEXT(device, EGL_EXTENSIONS);
+        if (!extensions || std::strstr(extensions, "EGL_MESA_device_software")) continue;
+        const EGLDisplay display = open(eglGetPlatformDisplayEXT(EGL_PLATFORM_DEVICE_EXT, device, nullptr));
+        if (display != EGL_NO_DISPLAY) return display;
+    }
+    return EGL_NO_DISPLAY;
 }
 
 EGLContext createHandle(EGLDisplay display) {
@@ -53,10 +74,18 @@ bool setCurrent(EGLDisplay display, EGLContext handle) {
     return eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, handle);
 }
 
+// "card0", as the kernel calls the card behind a display; empty where nobody tells.
+std::string findCard(EGLDisplay display) {
+    EGLAttrib device = 0;
+    if (!knowsDevices() || !eglQueryDisplayAttribEXT(display, EGL_DEVICE_EXT, &device)) return {};
+    const char* file = eglQueryDeviceStringEXT(reinterpret_cast<EGLDeviceEXT>(device), EGL_DRM_DEVICE_FILE_EXT);
+    return file ? std::filesystem::path(file).filename().string() : std::string();
+}
+
 Identity identityOf(Context& context) {
     const Context::Turn turn(context);
     const auto text = [](GLenum name) { return reinterpret_cast<const char*>(gl::GetString(name)); };
-    return {text(GL_RENDERER), text(GL_VERSION)};
+    return {text(GL_RENDERER), text(GL_VERSION), findCard(context.display()), context.display()};
 }
 
 bool isCard(const Identity& identity) {
@@ -82,12 +111,10 @@ std::unique_ptr<Context> Context::createOn(EGLDisplay display) {
 }
 
 std::unique_ptr<Context> Context::create() {
-    if (hasCard()) {
-        // Only a context of X11's display draws to its windows. That of another machine does not know this one's card.
-        auto context = createOn(screensDisplay());
-        if (context && identityOf(*context).renderer == identity().renderer) return context;
+    if (hooks::isCardAssumed()) {
+        if (auto context = createOn(screensDisplay())) return context;
     }
-    return createOn(ownDisplay());
+    return createOn(identity().display);
 }
 
 Context::~Context() {
@@ -129,10 +156,11 @@ void Context::leaveThread() {
     hostContext.comeBack();
 }
 
+// That of the first card found, else of the processor.
 const Identity& identity() {
     static const Identity found = [] {
         Identity last;
-        for (const auto& display : {screensDisplay, ownDisplay}) {
+        for (const auto& display : {screensDisplay, ownDisplay, cardsDisplay}) {
             const std::unique_ptr<Context> context = Context::createOn(display());
             if (context) last = identityOf(*context);
             if (isCard(last)) break;

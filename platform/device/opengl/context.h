@@ -59,10 +59,12 @@ private:
     bool isRefused_ = false;  // said once
 };
 
-// How the machine's OpenGL calls itself. Empty without one.
+// Who draws on this machine. Empty without OpenGL.
 struct Identity {
     std::string renderer;
     std::string version;
+    std::string card;         // as the kernel calls it; empty where nobody tells
+    void* display = nullptr;  // EGL's, on which it does
 };
 const Identity& identity();
 // Whether pictures are made by a graphics card, not by the processor.

@@ -1,0 +1,32 @@
+#include "device/opengl/context.h"
+#include "platform/xserver.h"
+#include "scratch.h"
+
+#include <epoxy/egl.h>
+
+#include <fstream>
+
+// Each in a process of its own: the choice is made once.
+TEST(Cards, AreFoundWithAndWithoutAScreen) {
+    if (!XServer::isInstalled()) GTEST_SKIP() << "no display";
+    const auto findsCard = [](bool hasScreen) {
+        const std::filesystem::path folder = scratchFolder();
+        std::string drivers;
+        const std::string card = (platform::programFolder() / "libotherdriver.so").string();
+        for (const std::string& library : {card, std::string("libEGL_mesa.so.0")}) {
+            const std::string file = folder / (std::to_string(drivers.size()) + ".json");
+            std::ofstream(file) << R"({"file_format_version": "1.0.0", "ICD": {"library_path": ")" << library << "\"}}";
+            drivers += (drivers.empty() ? "" : ":") + file;
+        }
+        setenv("__EGL_VENDOR_LIBRARY_FILENAMES", drivers.c_str(), 1);
+        std::optional<XServer> screen;
+        hasScreen ? (void)screen.emplace() : (void)unsetenv("DISPLAY");
+        const auto context = device::opengl::Context::create();
+        const EGLDisplay screens = eglGetPlatformDisplayEXT(EGL_PLATFORM_X11_EXT, EGL_DEFAULT_DISPLAY, nullptr);
+        return device::opengl::identity().renderer == "A graphics card" && (context->display() == screens) == hasScreen;
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    for (const bool hasScreen : {true, false}) {
+        EXPECT_EXIT(std::_Exit(!findsCard(hasScreen)), testing::ExitedWithCode(0), "") << hasScreen;
+    }
+}
