@@ -1,23 +1,16 @@
 #include "device/displaymodes.h"
 
+#include "system/display.h"
+
 #include <xcb/randr.h>
 
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
-#include <memory>
 #include <tuple>
 
 namespace device {
 
 namespace {
-
-struct Disconnect {
-    void operator()(xcb_connection_t* connection) const { xcb_disconnect(connection); }
-};
-struct Free {
-    void operator()(void* reply) const { std::free(reply); }
-};
 
 constexpr D3DDISPLAYMODE mode(UINT width, UINT height) {
     return {width, height, 60, displayFormat};
@@ -40,13 +33,13 @@ auto order(const D3DDISPLAYMODE& mode) {
 
 DisplayModes findDisplayModes() {
     int number = 0;  // of the screen, which DISPLAY may name
-    const std::unique_ptr<xcb_connection_t, Disconnect> connection(xcb_connect(nullptr, &number));
+    const platform::Connection connection(xcb_connect(nullptr, &number));
     if (xcb_connection_has_error(connection.get())) return usualModes;
     auto screens = xcb_setup_roots_iterator(xcb_get_setup(connection.get()));
     while (number-- > 0) xcb_screen_next(&screens);
     const xcb_screen_t* screen = screens.data;
     const auto request = xcb_randr_get_screen_resources_current(connection.get(), screen->root);
-    const std::unique_ptr<xcb_randr_get_screen_resources_current_reply_t, Free> resources(
+    const platform::Answer<xcb_randr_get_screen_resources_current_reply_t> resources(
         xcb_randr_get_screen_resources_current_reply(connection.get(), request, nullptr));
 
     DisplayModes modes;

@@ -8,7 +8,7 @@
 #include <xcb/xcb.h>
 
 #include <algorithm>
-#include <cstdlib>
+#include <bit>
 #include <cstring>
 #include <map>
 #include <mutex>
@@ -23,11 +23,7 @@ namespace {
 constexpr UINT bytesPerPixel = 4;
 constexpr std::array<uint32_t, 3> ourColors = {0xFF0000, 0xFF00, 0xFF};
 
-struct Free {
-    void operator()(void* reply) const { std::free(reply); }
-};
-template <typename Reply>
-using Answer = std::unique_ptr<Reply, Free>;
+using platform::Answer;
 
 xcb_atom_t findAtom(xcb_connection_t* connection, std::string_view name) {
     const auto request = xcb_intern_atom(connection, 1, static_cast<uint16_t>(name.size()), name.data());
@@ -65,9 +61,12 @@ std::array<uint32_t, 3> findColors(xcb_connection_t* connection, xcb_visualid_t 
     return {};
 }
 
-// Eight bits of a colour, where and as fine as the mask says.
-uint32_t place(uint32_t value, uint32_t mask) {
-    return static_cast<uint32_t>(uint64_t{value} * mask / 255) & mask;
+// Each value of one of our colours, where and as fine as the mask says.
+std::array<uint32_t, 256> findShades(uint32_t mask) {
+    const int place = std::countr_zero(mask);
+    std::array<uint32_t, 256> shades;
+    for (uint32_t i = 0; i < shades.size(); ++i) shades[i] = (i * (mask >> place) + 127) / 255 << place;
+    return shades;
 }
 
 Answer<xcb_get_geometry_reply_t> areaOf(xcb_connection_t* connection, xcb_window_t window) {
@@ -109,12 +108,6 @@ uint32_t visualOf(xcb_connection_t* connection, xcb_window_t window) {
 }
 
 }  // namespace
-
-void Presenter::Disconnect::operator()(xcb_connection_t* connection) const {
-    xcb_disconnect(connection);
-}
-
-Presenter::Presenter() = default;
 
 Presenter::~Presenter() {
     const platform::ScopedBrokenPipes displayMayEnd;
@@ -196,12 +189,13 @@ uint8_t* Presenter::memory(UINT width, UINT height) {
 // Makes the window's own pixels of ours, in the same place. Its rows take whole words.
 template <typename Pixel>
 void Presenter::convert(UINT width, UINT height) {
-    const auto [red, green, blue] = target_.colors;
+    const auto red = findShades(target_.colors[0]), green = findShades(target_.colors[1]),
+               blue = findShades(target_.colors[2]);
     for (UINT row = 0; row < height; ++row) {
         const uint8_t* from = memory_ + size_t{row} * width * bytesPerPixel;
         uint8_t* to = memory_ + row * rowBytes(width);
         for (UINT x = 0; x < width; ++x, from += bytesPerPixel, to += sizeof(Pixel)) {
-            const auto pixel = static_cast<Pixel>(place(from[2], red) | place(from[1], green) | place(from[0], blue));
+            const auto pixel = static_cast<Pixel>(red[from[2]] | green[from[1]] | blue[from[0]]);
             std::memcpy(to, &pixel, sizeof(pixel));
         }
     }

@@ -1,22 +1,21 @@
 #pragma once
 
+#include "system/display.h"
+
 #include <d3d9.h>
 #include <system.h>
 
 #include <array>
 #include <chrono>
 #include <cstddef>
-#include <memory>
 #include <optional>
-
-struct xcb_connection_t;
 
 namespace device {
 
 // Shows pictures in X11 windows, over a connection of its own.
 class Presenter {
 public:
-    Presenter();
+    Presenter() = default;
     ~Presenter();
 
     // The inner size of the window, when it can show something. What was shown before is on the screen by then, and the
@@ -44,9 +43,6 @@ private:
         UINT bitsPerPixel;
         std::array<uint32_t, 3> colors;  // the bits of red, green and blue
     };
-    struct Disconnect {
-        void operator()(xcb_connection_t* connection) const;
-    };
 
     bool connect();
     void forgetMemory();
@@ -56,7 +52,7 @@ private:
     void convert(UINT width, UINT height);
     size_t rowBytes(UINT width) const;  // of the window's pixels
 
-    std::unique_ptr<xcb_connection_t, Disconnect> connection_;
+    platform::Connection connection_;
     Target target_{};
     uint8_t* memory_ = nullptr;
     size_t size_ = 0;

@@ -141,10 +141,6 @@ private:
 
 // Windows and messages
 
-// An X11 window that nobody sees, for devices that need one; 0 without a display.
-uint32_t createHiddenWindow();
-void destroyWindow(uint32_t window);
-
 struct WindowSize {
     uint32_t width, height;
 };

@@ -36,10 +36,4 @@ FaceTree buildFaceTree(CGeomImportData& data) {
     return result;
 }
 
-FaceRanges getWholeMaterialRanges(const CGeomImportData& data) {
-    FaceRanges ranges;
-    for (const auto& material : data.materials) ranges.push_back({{0, material->mesh().faceCount()}});
-    return ranges;
-}
-
 }  // namespace renderer

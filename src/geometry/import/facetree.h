@@ -17,7 +17,4 @@ struct FaceTree {
 // empty leaf.
 FaceTree buildFaceTree(CGeomImportData& data);
 
-// One range with all faces of each material.
-FaceRanges getWholeMaterialRanges(const CGeomImportData& data);
-
 }  // namespace renderer

@@ -1,17 +1,10 @@
 // What arrives in real windows. Without a display there is nothing to see.
 
 #include "platform/device/drawing.h"
-
-#include <system.h>
-#include <xcb/xcb.h>
+#include "platform/xserver.h"
+#include "system/display.h"
 
 #include <chrono>
-#include <csignal>
-#include <cstdlib>
-#include <filesystem>
-#include <memory>
-#include <optional>
-#include <string>
 
 namespace {
 
@@ -36,12 +29,14 @@ public:
         return window;
     }
 
+    // The window's own pixels.
+    platform::Answer<xcb_get_image_reply_t> read(uint32_t window, uint16_t width, uint16_t height) {
+        const auto request = xcb_get_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, window, 0, 0, width, height, ~0U);
+        return platform::Answer<xcb_get_image_reply_t>(xcb_get_image_reply(connection, request, nullptr));
+    }
+
     Picture see(uint32_t window, uint16_t width, uint16_t height) {
-        const std::unique_ptr<xcb_get_image_reply_t, decltype(&free)> image(
-            xcb_get_image_reply(connection,
-                                xcb_get_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, window, 0, 0, width, height, ~0U),
-                                nullptr),
-            free);
+        const auto image = read(window, width, height);
         if (!image) return {};
         const auto* pixels = reinterpret_cast<const D3DCOLOR*>(xcb_get_image_data(image.get()));
         return computePicture(width, height, [&](int x, int y) { return pixels[y * width + x] | 0xFF000000; });
@@ -83,6 +78,13 @@ protected:
     }
 
     Display display;
+};
+
+class OtherDisplays : public DeviceDrawing {
+protected:
+    void SetUp() override {
+        if (!XServer::isInstalled()) GTEST_SKIP() << "no display";
+    }
 };
 
 }  // namespace
@@ -201,21 +203,12 @@ TEST_P(Presenting, LetsTwoDevicesShowAndDrawInTurn) {
 
 // In a process of its own: OpenGL keeps to the display that it found first.
 TEST_P(Presenting, OutlivesItsDisplay) {
-    const std::string server = "/usr/bin/Xvfb";
-    if (!std::filesystem::exists(server)) GTEST_SKIP() << "no display to end";
+    if (!XServer::isInstalled()) GTEST_SKIP() << "no display to end";
     // Drivers keep the first display that they see: the process that goes on without one begins with it.
-    std::optional<platform::ChildProcess> process;
-    const std::string before = std::getenv("DISPLAY");
+    std::optional<XServer> server;
     if (!std::getenv("ENDING_SERVER")) {
-        process.emplace("/bin/sh", std::vector<std::string>{"-c", "echo $$; exec " + server + " -displayfd 1"},
-                        std::filesystem::path(), true);
-        const auto readNumber = [&] {
-            std::string number;
-            for (char next; process->read(&next, 1) == 1 && next != '\n';) number += next;
-            return number;
-        };
-        setenv("ENDING_SERVER", readNumber().c_str(), 1);
-        setenv("DISPLAY", (":" + readNumber()).c_str(), 1);
+        server.emplace();
+        setenv("ENDING_SERVER", std::to_string(server->id).c_str(), 1);
     }
     const auto showAndEnd = [&] {
         Display ending;
@@ -233,8 +226,38 @@ TEST_P(Presenting, OutlivesItsDisplay) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     EXPECT_EXIT((showAndEnd(), std::_Exit(HasFailure())), testing::ExitedWithCode(0), "");
     unsetenv("ENDING_SERVER");
-    setenv("DISPLAY", before.c_str(), 1);
 }
 
 INSTANTIATE_TEST_SUITE_P(, Presenting, testing::Bool(),
                          [](const auto& card) { return card.param ? "WithCard" : "ThroughMemory"; });
+
+TEST_F(OtherDisplays, ShowColoursAsTheirPixelsHoldThem) {
+    struct Case {
+        const char* depth;
+        std::vector<uint32_t> words;  // of two rows with three pixels, of which the last one has a colour
+    };
+    for (const Case& c :
+         {Case{"15", {0, 0, 0, 0x121D}}, Case{"16", {0, 0, 0, 0x241D}}, Case{"30", {0, 0, 0, 0, 0, 0x08080BC3}}}) {
+        const XServer server("-screen 0 64x64x" + std::string(c.depth));
+        Display display;
+        const uint32_t window = display.openWindow(3, 2);
+        device = makeDevice(D3DDEVTYPE_HAL, inWindow(3, 2), window);
+        device->Clear(0, nullptr, D3DCLEAR_TARGET, 0, 1, 0);
+        const D3DRECT last = {2, 1, 3, 2};
+        device->Clear(1, &last, D3DCLEAR_TARGET, 0xFF2080F0, 1, 0);
+        for (int i = 0; i < 2; ++i) device->Present(nullptr, nullptr, 0, nullptr);
+        const auto image = display.read(window, 3, 2);
+        ASSERT_TRUE(image) << c.depth;
+        const auto* words = reinterpret_cast<const uint32_t*>(xcb_get_image_data(image.get()));
+        EXPECT_EQ(std::vector(words, words + image->length), c.words) << c.depth;
+    }
+}
+
+TEST_F(OtherDisplays, HaveModesForEachScreen) {
+    const XServer server("-screen 0 640x480x24 -screen 1 320x200x24");
+    setenv("DISPLAY", (server.name + ".1").c_str(), 1);
+    const auto direct3D = ComPtr<IDirect3D9>::adopt(Direct3DCreate9(D3D_SDK_VERSION));
+    D3DDISPLAYMODE mode{};
+    direct3D->GetAdapterDisplayMode(0, &mode);
+    EXPECT_EQ(mode.Width, 320u);
+}

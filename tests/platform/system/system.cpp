@@ -1,4 +1,6 @@
+#include "platform/xserver.h"
 #include "scratch.h"
+#include "system/display.h"
 
 #include <system.h>
 
@@ -99,39 +101,29 @@ TEST(DisplayMemory, IsThatOfTheFirstAdapterThatTells) {
     EXPECT_EQ(platform::displayMemoryText(adapters / "none"), "");
 }
 
-TEST(Windows, HaveTheirSizeWhileTheyLive) {
+TEST(Windows, HaveTheirSize) {
     EXPECT_FALSE(platform::windowSize(0));
-    const uint32_t window = platform::createHiddenWindow();
-    if (window == 0) GTEST_SKIP() << "no display";
-    const auto size = platform::windowSize(window);
-    ASSERT_TRUE(size);
-    EXPECT_EQ(size->width, 1u);
-    platform::destroyWindow(window);
-    EXPECT_FALSE(platform::windowSize(window));
+    const platform::Connection display(xcb_connect(nullptr, nullptr));
+    if (xcb_connection_has_error(display.get())) GTEST_SKIP() << "no display";
+    const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(display.get())).data;
+    EXPECT_EQ(platform::windowSize(screen->root)->height, screen->height_in_pixels);
+    EXPECT_FALSE(platform::windowSize(xcb_generate_id(display.get()))) << "nobody made it";
 }
 
-// Where it fails, it waits for ever.
+// Where it fails, it crashes or waits for ever.
 TEST(Windows, LetGoOfADisplayThatEndsWhileThreadsUseIt) {
-    const std::string server = "/usr/bin/Xvfb";
-    if (!fs::exists(server)) GTEST_SKIP() << "no display to end";
-    const char* display = std::getenv("DISPLAY");
-    const std::optional<std::string> before = display ? std::optional(display) : std::nullopt;
+    if (!XServer::isInstalled()) GTEST_SKIP() << "no display to end";
     for (int i = 0; i < 10; ++i) {
-        platform::ChildProcess process(server, {"-displayfd", "1"}, {}, true);
-        std::string number;
-        for (char next; process.read(&next, 1) == 1 && next != '\n';) number += next;
-        ASSERT_FALSE(number.empty());
-        setenv("DISPLAY", (":" + number).c_str(), 1);
+        XServer server;
         std::atomic<bool> ended = false;
         std::vector<std::jthread> threads;
         for (int thread = 0; thread < 4; ++thread) {
             threads.emplace_back([&] {
-                while (!ended) platform::destroyWindow(platform::createHiddenWindow());
+                while (!ended) platform::windowSize(1);
             });
         }
-        process.limitTime(std::chrono::milliseconds(50));
-        EXPECT_EQ(process.wait(), -1);
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        server.end();
         ended = true;
     }
-    before ? setenv("DISPLAY", before->c_str(), 1) : unsetenv("DISPLAY");
 }
