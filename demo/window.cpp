@@ -35,11 +35,14 @@ enum Key : uint8_t {
 }  // namespace
 
 std::unique_ptr<Window> Window::open(uint32_t width, uint32_t height, const std::string& title) {
-    std::unique_ptr<Window> window(new Window(xcb_connect(nullptr, nullptr)));
+    int number = 0;  // of the screen
+    std::unique_ptr<Window> window(new Window(xcb_connect(nullptr, &number)));
     xcb_connection_t* connection = window->connection_;
     if (xcb_connection_has_error(connection)) return nullptr;
 
-    const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(connection)).data;
+    auto screens = xcb_setup_roots_iterator(xcb_get_setup(connection));
+    while (number-- > 0) xcb_screen_next(&screens);
+    const xcb_screen_t* screen = screens.data;
     window->window_ = xcb_generate_id(connection);
     window->middle_ = {static_cast<float>(width / 2), static_cast<float>(height / 2)};
     const uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE |
