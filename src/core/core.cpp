@@ -70,14 +70,12 @@ bool Core::pushTarget(IBase* surface) {
     ID3DSurface* target = queryInterface<ID3DSurface>(surface);
     if (!inScene_ || !target || queryInterface<ITargetSurface>(surface)->getRenderer() != host_.renderer) return false;
     target->lock();
-    const IDirect3DSurface9* known = queryInterface<ID3DSurface>(getCurrentTarget())->getSurface();
-    ComPtr<IDirect3DSurface9> drawn;
-    device()->GetRenderTarget(0, drawn.put());
-    const bool inView = known && drawn.get() != known;
-    targets_.push_back({.surface = surface,
-                        .target = target,
-                        .view = inView ? std::make_unique<CRenderTargetState>(*device()) : nullptr});
-    activateTarget(*target);
+    targets_.push_back({.surface = surface, .target = target, .before = CRenderTargetState(*device())});
+    // A surface that lost its device objects leaves the target as it is.
+    if (IDirect3DSurface9* color = target->getSurface()) {
+        device()->SetRenderTarget(0, color);  // the viewport then covers all of it
+        device()->SetDepthStencilSurface(target->getDepthSurface());
+    }
     return true;
 }
 
@@ -87,23 +85,10 @@ IBase* Core::getCurrentTarget() {
 
 bool Core::popTarget(IBase* surface) {
     if (!inScene_ || targets_.empty() || targets_.back().surface != surface) return false;
-    PushedTarget popped = std::move(targets_.back());
+    ID3DSurface* popped = targets_.back().target;
     targets_.pop_back();
-    if (popped.view) {
-        popped.view.reset();
-    } else {
-        activateTarget(targets_.empty() ? static_cast<ID3DSurface&>(primarySurface_) : *targets_.back().target);
-    }
-    popped.target->unlock();
+    popped->unlock();
     return true;
-}
-
-// A surface that lost its device objects leaves the target as it is, until it has them again.
-void Core::activateTarget(ID3DSurface& target) {
-    IDirect3DSurface9* color = target.getSurface();
-    if (!color) return;
-    device()->SetRenderTarget(0, color);  // the viewport then covers all of it
-    device()->SetDepthStencilSurface(target.getDepthSurface());
 }
 
 ITargetSurface* Core::createTargetSurface(uint32_t width, uint32_t height, uint8_t antialiasing) {

@@ -67,12 +67,11 @@ private:
     struct PushedTarget {
         IBase* surface;  // as the host knows it
         ID3DSurface* target;
-        std::unique_ptr<CRenderTargetState> view;  // what was drawn to, where that was in the middle of a view's frame
-        bool reported = false;                     // as one that was not popped
+        CRenderTargetState before;  // comes back when it is popped, also in the middle of a view's frame
+        bool reported = false;      // as one that was not popped
     };
 
     void reportForgottenTarget();
-    void activateTarget(ID3DSurface& target);
 
     Host host_;
     uint32_t userValue_ = 0;

@@ -14,13 +14,12 @@ public:
         device.GetViewport(&viewport_);
     }
     ~CRenderTargetState() {
-        if (!target_) return;  // the device was lost
+        if (!target_) return;  // moved, or the device was lost
         device_->SetRenderTarget(0, target_.get());
         device_->SetDepthStencilSurface(depth_.get());
         device_->SetViewport(&viewport_);
     }
-    CRenderTargetState(const CRenderTargetState&) = delete;
-    CRenderTargetState& operator=(const CRenderTargetState&) = delete;
+    CRenderTargetState(CRenderTargetState&&) = default;
 
 private:
     ComPtr<IDirect3DDevice9> device_;

@@ -176,7 +176,6 @@ TEST(Hdr, SpreadsTheLightOfWhatIsTooBright) {
     EXPECT_EQ(plain.sink.lastText(), "can't load static pixel shader \"Unknown\"");
 }
 
-// Shaders of games may take the direction of a blur from its constant, as this one takes both sides of a block.
 TEST(Hdr, GoesOnAfterTheHostDrewElsewhere) {
     struct Host : ISceneView::IRenderCallback {
         explicit Host(Core& core) : core(core), elsewhere(core.createTargetSurface(4, 4, 0)) {}
@@ -195,6 +194,7 @@ TEST(Hdr, GoesOnAfterTheHostDrewElsewhere) {
     EXPECT_NE(colorAt(kit.render({.callback = &host}), 4, 4), black);
 }
 
+// Shaders of games may take the direction of a blur from its constant, as this one takes both sides of a block.
 TEST(Hdr, BlursAlongTheRowsFirst) {
     FrameKit kit;
     const HdrSettings settings = {.downsample = "Downsample4", .blurX = "Downsample4", .composite = "HDRComposite"};
