@@ -19,6 +19,10 @@
 // How failures show: an operation with an `IErrorSink` reports the reason there and returns null or false; the sink may
 // be null. One without a sink says at its place what it does; where it says nothing, only a lack of memory stops it,
 // which raises std::bad_alloc.
+//
+// When video memory runs out, all that can be made again is discarded and rebuilt, and the creation tried once more. If
+// that fails too, the process ends, with "Out of video memory: " in the log. Textures from files, and what
+// `createTargetSurface` makes, get no other try.
 
 namespace renderer {
 
