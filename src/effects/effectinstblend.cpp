@@ -16,62 +16,78 @@ void CEffectCustomInstBlend::submit(const CViewRenderInfo& view, const CObb3D& b
         if (found.passes.empty()) return;
         for (const CEffectPass& pass : found.passes) pass.prepareTextures();
         if (found.pointPass) found.pointPass->prepareTextures();
-        queue.sorted().addSortedEntry(box, chunk, *this, &found);
+        if (found.passes.front().takesShadows() && chunk.mayHaveShadows(box))
+            queue.sorted().addSortedEntry(box, chunk, amongShadows_, &found);
+        else
+            queue.sorted().addSortedEntry(box, chunk, lit_, &found);
     });
 }
 
-void CEffectCustomInstBlend::enumFaces(IRenderChunkView& chunk, IFacesCallback& callback) {
-    if (IRenderChunkSorted* const faces = drawn_.object.getSortedChunk())
-        faces->enumFaces(static_cast<IMaterialRenderChunkView&>(chunk), callback);
+void CEffectCustomInstBlend::drawLit(const Faces& faces) {
+    drawPasses(faces, drawn_.effect.effects().core().internals().transparent());
 }
 
 // The shadows on the screen are those of what lies there. A decal has them, too; what stands before it has not. Nobody
 // knows in advance which of the two a surface is, and it may be both: marks tell for each pixel.
-void CEffectCustomInstBlend::draw(IRenderChunkView& chunk, CViewRenderInfo& view, const void* data, uint32_t firstIndex,
-                                  uint32_t triangleCount) {
-    IRenderChunkSorted* const faces = drawn_.object.getSortedChunk();
-    if (!faces) return;
-    Core& core = drawn_.effect.effects().core();
-    IDirect3DDevice9& device = *core.device();
-    auto& surface = static_cast<IMaterialRenderChunkView&>(chunk);
-    const auto& [passes, pointPass] = *static_cast<const MaterialPasses*>(data);
-    PassProgram::Draw draw = {.isSeenThrough = true, .sceneImage = core.internals().transparent()};
-    const auto drawFaces = [&] { faces->drawFaces(surface, view, firstIndex, triangleCount); };
-    const auto drawPass = [&](const CEffectPass& pass) {
-        const ScopedEffectStates states(&pass.record());
-        pass.upload(surface, view, draw);
-        drawFaces();
-    };
-    // The first pass covers what stands behind it, all others add their light to it.
-    const auto drawPasses = [&] {
-        const bool isPremultiplied = drawn_.effect.summary().colorFor(view).isPremultiplied;
-        const ScopedRenderState source(device, D3DRS_SRCBLEND, D3DBLEND_ONE, D3DBLEND_SRCALPHA, isPremultiplied);
-        drawPass(passes.front());
-        const ScopedRenderState destination(device, D3DRS_DESTBLEND, D3DBLEND_ONE, D3DBLEND_INVSRCALPHA);
-        for (const CEffectPass& pass : passes | std::views::drop(1)) drawPass(pass);
-        if (!pointPass || drawn_.lights.points.empty()) return;
-        const ScopedEffectStates states(&pointPass->record());
-        drawForPointLights(drawn_, *pointPass, surface, view, draw, [&](const CGeomClipper&) { drawFaces(); });
-    };
-    if (surface.getSceneImage() == draw.sceneImage || !passes.front().takesShadows()) return drawPasses();
-
-    constexpr float decalHeight = 0.01f;  // of its distance
+void CEffectCustomInstBlend::drawAmongShadows(const Faces& faces) {
+    IDirect3DDevice9& device = *drawn_.effect.effects().core().device();
     const ScopedRenderState marks(device, D3DRS_STENCILENABLE, TRUE, FALSE);
     const ScopedRenderState mark(device, D3DRS_STENCILREF, 1, 0);
+    markWhatStandsFree(faces);
     {
-        const ScopedDepthRange farther(device, decalHeight, 1);
-        const ScopedRenderState free(device, D3DRS_STENCILPASS, D3DSTENCILOP_REPLACE, D3DSTENCILOP_KEEP);
-        const ScopedRenderState others(device, D3DRS_STENCILZFAIL, D3DSTENCILOP_ZERO, D3DSTENCILOP_KEEP);
-        const ScopedForeignState noColors(device, D3DRS_COLORWRITEENABLE, 0), least(device, D3DRS_ALPHAREF, 1);
-        const ScopedAlphaTest visible(device);
-        drawPass(passes.front());
+        const ScopedRenderState marked(device, D3DRS_STENCILFUNC, D3DCMP_EQUAL, D3DCMP_ALWAYS);
+        drawLit(faces);
     }
-    for (const bool isFree : {false, true}) {
-        const ScopedRenderState there(device, D3DRS_STENCILFUNC, isFree ? D3DCMP_EQUAL : D3DCMP_NOTEQUAL,
-                                      D3DCMP_ALWAYS);
-        draw.sceneImage = isFree ? core.internals().transparent() : surface.getSceneImage();
-        drawPasses();
-    }
+    const ScopedRenderState others(device, D3DRS_STENCILFUNC, D3DCMP_NOTEQUAL, D3DCMP_ALWAYS);
+    drawPasses(faces, faces.chunk.getSceneImage());
+}
+
+// What would be seen from a little farther away, too. It is moved by the same part of its distance everywhere, as the
+// eye is farther from a decal than the ground below by the same part everywhere. Where faces lie behind each other, the
+// nearest one decides. Each pixel of them gets a mark or loses it, whoever has used the stencil buffer before.
+void CEffectCustomInstBlend::markWhatStandsFree(const Faces& faces) {
+    constexpr float decalHeight = 0.05f;  // as part of the eye's height above the ground
+    Effects& effects = drawn_.effect.effects();
+    IDirect3DDevice9& device = *effects.core().device();
+    const FixedShaders::Pair& shaders =
+        effects.fixedShaders().get(FixedPass::plain, drawn_.material.getTransformProvider().provider);
+    const ScopedEffectStates sides(&faces.passes.passes.front().record());
+    const ScopedDepthRange farther(device, decalHeight, 1);
+    const ScopedRenderState seen(device, D3DRS_STENCILPASS, D3DSTENCILOP_REPLACE, D3DSTENCILOP_KEEP);
+    const ScopedRenderState hidden(device, D3DRS_STENCILZFAIL, D3DSTENCILOP_ZERO, D3DSTENCILOP_KEEP);
+    const ScopedForeignState noColors(device, D3DRS_COLORWRITEENABLE, 0);
+    device.SetVertexShader(shaders.vertexShader.get());
+    device.SetPixelShader(shaders.pixelShader.get());
+    setVertexShaderMatrix(device, faces.chunk.getWorldViewProjection());
+    effects.fixedShaders().setVertices(shaders, drawn_.material, drawn_.object);
+    drawFaces(faces);
+}
+
+// The first pass covers what stands behind it, all others add their light to it.
+void CEffectCustomInstBlend::drawPasses(const Faces& faces, IDirect3DBaseTexture9* shadows) {
+    IDirect3DDevice9& device = *drawn_.effect.effects().core().device();
+    const auto& [chunk, view, found, firstIndex, triangleCount] = faces;
+    const auto& [passes, pointPass] = found;
+    const PassProgram::Draw draw = {.isSeenThrough = true, .sceneImage = shadows};
+    const auto drawPass = [&](const CEffectPass& pass) {
+        const ScopedEffectStates states(&pass.record());
+        pass.upload(chunk, view, draw);
+        drawFaces(faces);
+    };
+
+    const bool isPremultiplied = drawn_.effect.summary().colorFor(view).isPremultiplied;
+    const ScopedRenderState source(device, D3DRS_SRCBLEND, D3DBLEND_ONE, D3DBLEND_SRCALPHA, isPremultiplied);
+    drawPass(passes.front());
+    const ScopedRenderState destination(device, D3DRS_DESTBLEND, D3DBLEND_ONE, D3DBLEND_INVSRCALPHA);
+    for (const CEffectPass& pass : passes | std::views::drop(1)) drawPass(pass);
+    if (!pointPass || drawn_.lights.points.empty()) return;
+    const ScopedEffectStates states(&pointPass->record());
+    drawForPointLights(drawn_, *pointPass, chunk, view, draw, [&](const CGeomClipper&) { drawFaces(faces); });
+}
+
+void CEffectCustomInstBlend::drawFaces(const Faces& faces) {
+    if (IRenderChunkSorted* const sorted = drawn_.object.getSortedChunk())
+        sorted->drawFaces(faces.chunk, faces.view, faces.firstIndex, faces.triangleCount);
 }
 
 }  // namespace renderer

@@ -64,15 +64,24 @@ void CEffectCustomInstNormal::drawFaces(IMaterialRenderChunkView& chunk, CViewRe
     if (IRenderChunkNormal* const faces = drawn_.object.getNormalChunk()) faces->draw(chunk, view, nullptr);
 }
 
+// The passes for depths and shadows know nothing of a material. What it has to say about its faces are these states.
+
 bool CEffectCustomInstNormal::hasHoles(const CViewRenderInfo& view) const {
     return drawn_.effect.summary().colorFor(view).alpha == AlphaMode::tested;
 }
 
-// Not in the holes of what has some: there the depth buffer holds something else.
+ScopedForeignState CEffectCustomInstNormal::showSides(const CViewRenderInfo& view) const {
+    const bool hasTwo = drawn_.effect.summary().colorFor(view).sides != Sides::one;
+    return {*drawn_.effect.effects().core().device(), D3DRS_CULLMODE, D3DCULL_NONE, hasTwo};
+}
+
+// In the holes, the depth buffer holds something else.
+ScopedForeignState CEffectCustomInstNormal::leaveOutHoles(const CViewRenderInfo& view) const {
+    return {*drawn_.effect.effects().core().device(), D3DRS_ZFUNC, D3DCMP_EQUAL, hasHoles(view)};
+}
+
 void CEffectCustomInstNormal::drawWhereSeen(IMaterialRenderChunkView& chunk, CViewRenderInfo& view) {
-    IDirect3DDevice9& device = *drawn_.effect.effects().core().device();
-    const ScopedForeignState seen(device, D3DRS_ZFUNC, D3DCMP_EQUAL, hasHoles(view));
-    const ScopedForeignState bothSides(device, D3DRS_CULLMODE, D3DCULL_NONE, hasHoles(view));
+    const ScopedForeignState sides = showSides(view), holes = leaveOutHoles(view);
     drawFaces(chunk, view);
 }
 
@@ -138,6 +147,7 @@ void CEffectCustomInstNormal::drawIntoShadowMap(CViewRenderInfo& view, const Sha
     const CMatrix4 columns = transposeMatrix4(expandAffineMatrix(transformToFrame(map.frame, world)));
     device.SetVertexShaderConstantF(0, columns.m[0], 3);
     effects.fixedShaders().setVertices(shaders, drawn_.material, drawn_.object);
+    const ScopedForeignState sides = showSides(view);
     drawn_.object.drawShadowFaces(nullptr, view, map.frame.volume);
 }
 
@@ -150,10 +160,8 @@ void CEffectCustomInstNormal::submitShadowReceiver(CViewRenderInfo& view, IMater
     const CObb3D volume = shadows.volume();
     const ScopedShadowFilters filters(effects.core(), shadows);
     const uint32_t provider = drawn_.material.getTransformProvider().provider;
-    // What has holes gets shadows only where it was drawn, which was without a bias: those behind the holes stay.
-    const ScopedForeignState seen(device, D3DRS_ZFUNC, D3DCMP_EQUAL, hasHoles(view));
-    const ScopedForeignState bothSides(device, D3DRS_CULLMODE, D3DCULL_NONE, hasHoles(view));
-    const ScopedForeignState unmoved(device, D3DRS_DEPTHBIAS, 0, hasHoles(view));
+    const ScopedForeignState sides = showSides(view), holes = leaveOutHoles(view);
+    const ScopedForeignState unmoved(device, D3DRS_DEPTHBIAS, 0, hasHoles(view));  // as when its depth was drawn
     for (const FixedShaders::Pair& pass : effects.fixedShaders().getShadowPasses(shadows, provider)) {
         const ScopedRenderState blend(device, D3DRS_ALPHABLENDENABLE, TRUE, FALSE, adds);
         device.SetVertexShader(pass.vertexShader.get());

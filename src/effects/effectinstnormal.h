@@ -43,6 +43,8 @@ private:
     void drawFogDepth(IMaterialRenderChunkView& chunk, CViewRenderInfo& view, const void* fog);
     void drawFaces(IMaterialRenderChunkView& chunk, CViewRenderInfo& view);
     bool hasHoles(const CViewRenderInfo& view) const;
+    ScopedForeignState showSides(const CViewRenderInfo& view) const;
+    ScopedForeignState leaveOutHoles(const CViewRenderInfo& view) const;
     void drawWhereSeen(IMaterialRenderChunkView& chunk, CViewRenderInfo& view);
 
     const FixedShaders::Pair& fixedShaders(FixedPass pass) const;

@@ -14,7 +14,7 @@ public:
           random_(random),
           material_(material),
           object_(object),
-          shaders_(effects.fixedShaders().get(FixedPass::invalidEffect, material.getTransformProvider().provider)) {}
+          shaders_(effects.fixedShaders().get(FixedPass::plain, material.getTransformProvider().provider)) {}
 
     void setLights(const CReceiverLightSet&, bool) override {}
     void submit(CViewRenderInfo&, const CObb3D& box, IMaterialRenderChunkView& chunk, CScenePassQueue& queue) override {

@@ -118,7 +118,7 @@ struct PairSource {
 
 PairSource sourceOf(FixedPass pass, const Effects& effects, const CProfile& profile, uint32_t transformProvider) {
     const PassKind& kind = passKinds[static_cast<size_t>(pass)];
-    CEffectIDB key(profile, pass != FixedPass::invalidEffect);
+    CEffectIDB key(profile, pass != FixedPass::plain);
     key.appendNumber(transformProvider);
     return {kind.cacheKind, std::string(key.text()),
             writeVertexShader(kind.vertexCode, effects.transformProvider(transformProvider).texts),

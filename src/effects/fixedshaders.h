@@ -16,7 +16,7 @@ class RegisterListReader;
 
 // Passes that draw alike whatever the material is. They have a pair of shaders for each transform provider.
 enum class FixedPass : uint8_t {
-    invalidEffect,
+    plain,  // one colour
     depth,
     fogDepth,
     fogDepthBySide,  // of a surface's front in blue and alpha, of its back in red and green. Takes shader model 3

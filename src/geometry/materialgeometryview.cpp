@@ -79,6 +79,10 @@ IDirect3DBaseTexture9* CMaterialGeometryView::getSceneImage() {
     return sceneView().scene().scenes().core().internals().transparent();
 }
 
+bool CMaterialGeometryView::mayHaveShadows(const CObb3D& part) {
+    return shadowed_ && isOpaque() && sceneView().mayHaveShadows(part);
+}
+
 IMaterialRenderChunkView::Fog CMaterialGeometryView::getFog() {
     const CScene::Fog& fog = sceneView().scene().fog();
     return {static_cast<uint32_t>(fog.type), fog.values.get()};
@@ -100,7 +104,9 @@ void CMaterialGeometryView::drawSecondDepth(CViewRenderInfo& view, const ShadowM
 
 void CMaterialGeometryView::drawShadow(CViewRenderInfo& view, CShadowReceiverGroup& shadows, bool adds) {
     if (!isOpaque()) return;
-    for (const Part& part : partsToDraw()) part.effect.submitShadowReceiver(view, *this, shadows, adds);
+    const CObb3D volume = shadows.volume();
+    for (const Part& part : partsToDraw())
+        if (testObbObb(part.box, volume)) part.effect.submitShadowReceiver(view, *this, shadows, adds);
 }
 
 bool CMaterialGeometryView::isShownIn(const CViewRenderInfo& view) {

@@ -60,6 +60,7 @@ public:
     const CMatrix4& getWorldViewProjection() final { return worldViewProjection_; }
     ColorRGB getLightingColor() final { return lightingColor_; }
     IDirect3DBaseTexture9* getSceneImage() final;
+    bool mayHaveShadows(const CObb3D& part) final;
     Fog getFog() final;
 
     // ILightReceiverView

@@ -222,6 +222,7 @@ private:
     const CMatrix4& getWorldViewProjection() override { return viewProjection_; }
     ColorRGB getLightingColor() override { return {}; }
     IDirect3DBaseTexture9* getSceneImage() override { return core().internals().transparent(); }
+    bool mayHaveShadows(const CObb3D&) override { return false; }
     Fog getFog() override {
         const CScene::Fog& fog = sceneView().scene().fog();
         return {static_cast<uint32_t>(fog.type), fog.values.get()};

@@ -63,6 +63,7 @@ public:
     // CSceneView
     ISceneRenderInst* getSceneRenderInst(uint32_t identifier, uint32_t uses, ISceneRenderUser& user) override;
     IDirect3DBaseTexture9* getShadowBufferTexture() override;
+    bool mayHaveShadows(const CObb3D& box) const override { return shadows_.mayReach(box); }
 
     // IEffectSceneView
     FogDepthTarget getFogDepthTarget() override;

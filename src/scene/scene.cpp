@@ -165,6 +165,7 @@ void CScene::removeOccluder(IOccluder* occluder) {
 void CScene::addEntity(CGeomEntity& entity) {
     entity.index_ = static_cast<uint32_t>(entities_.size());
     entities_.push_back(&entity);
+    entityBounds_.push_back(aabbFromObb(entity.box()));
     for (CLevelInfo* level : levels_) level->addEntitySlot();
     placementPending_ = true;
 }
@@ -173,8 +174,25 @@ void CScene::removeEntity(CGeomEntity& entity) {
     for (CLevelInfo* level : levels_) level->removeEntitySlot(entity);
     // In no particular order: a world has thousands, and drops hundreds of them while people play.
     entities_.back()->index_ = entity.index_;
+    entityBounds_.set(entity.index_, entityBounds_[entities_.size() - 1]);
+    entityBounds_.pop_back();
     entities_[entity.index_] = entities_.back();
     entities_.pop_back();
+}
+
+std::span<CGeomEntity* const> CScene::findEntities(const CAabb3D& box) {
+    std::array<CPlane3D, 6> outwards;
+    for (size_t axis = 0; axis < 3; ++axis) {
+        outwards[axis].normal[axis] = 1;
+        outwards[axis].d = -box.center[axis] - box.extents[axis];
+        outwards[axis + 3].normal[axis] = -1;
+        outwards[axis + 3].d = box.center[axis] - box.extents[axis];
+    }
+    entityBounds_.classify(outwards, entitySides_);
+    foundEntities_.clear();
+    for (size_t i = 0; i < entities_.size(); ++i)
+        if (entitySides_[i] <= 0) foundEntities_.push_back(entities_[i]);
+    return foundEntities_;
 }
 
 void CScene::addLevel(CLevelInfo& level) {

@@ -37,6 +37,8 @@ public:
 
     std::span<const Entry> geometries() const { return geometries_; }
     std::span<CGeomEntity* const> entities() const { return entities_; }
+    // Those that reach into a box of the world, whether anybody sees them or not. Until the next call.
+    std::span<CGeomEntity* const> findEntities(const CAabb3D& box);
     std::span<CLevelInfo* const> levels() const { return levels_; }
     std::span<CSceneRender* const> sceneRenders() const { return sceneRenders_; }
     std::span<CLensFlare* const> lensFlares() const { return lensFlares_; }
@@ -126,6 +128,9 @@ private:
     float shadowFadeEnd_ = 15;
     std::vector<Entry> geometries_;
     std::vector<CGeomEntity*> entities_;
+    WorldBoxes entityBounds_;
+    std::vector<int8_t> entitySides_;          // while they are looked for
+    std::vector<CGeomEntity*> foundEntities_;  // by the last call
     std::vector<CLevelInfo*> levels_;
     std::vector<CSceneRender*> sceneRenders_;
     std::vector<CLensFlare*> lensFlares_;

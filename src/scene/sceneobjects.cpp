@@ -16,6 +16,7 @@ CGeomEntity::~CGeomEntity() {
 void CGeomEntity::setBox(const CObb3D& box) {
     if (box == box_) return;
     box_ = box;
+    scene_.entityBounds_.set(index_, aabbFromObb(box));
     if (visibility_) visibility_->entityMoved();
     requestPlacement();
 }

@@ -66,7 +66,7 @@ private:
 // A light receiver in one view, for the shadows that fall on it.
 struct ILightReceiverView {
     virtual bool isReceiving() = 0;                        // it is visible there
-    virtual bool stopsShadows() { return isReceiving(); }  // also where nobody sees it
+    virtual bool stopsShadows() { return isReceiving(); }  // for others, also where nobody sees it
     virtual bool isInForeground() = 0;                     // and lies before all that is not
     virtual void setShadowed(bool shadowed) = 0;           // whether the picture of shadows on the screen concerns it
     virtual void drawSecondDepth(CViewRenderInfo& view, const ShadowMapRecord& map) = 0;

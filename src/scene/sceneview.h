@@ -41,6 +41,7 @@ public:
     virtual ISceneRenderInst* getSceneRenderInst(uint32_t identifier, uint32_t uses, ISceneRenderUser& user) = 0;
     // Shadows on the screen, in alpha. Never null.
     virtual IDirect3DBaseTexture9* getShadowBufferTexture() = 0;
+    virtual bool mayHaveShadows(const CObb3D& box) const = 0;  // of these, on something in this box
 
     // The scene's list of geometries has a new one at its end, or one less.
     virtual void addGeometry(CGeometryImpl& geometry);

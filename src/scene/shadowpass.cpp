@@ -66,6 +66,17 @@ void beginMap(IDirect3DDevice9& device, const CPooledTarget::Layer& map) {
     device.SetViewport(&withinBorder);
 }
 
+// Where a box is on the screen. What is in the foreground is seen through a lens of its own.
+std::optional<ScreenRect> findOnScreen(const CObb3D& box, const SceneFrame& frame) {
+    const auto find = [&](const CViewRenderInfo& camera) {
+        const auto covered = projectObbScreenRect(camera.viewProjection, box);
+        return covered ? clipToScreen(*covered) : std::nullopt;
+    };
+    const auto area = find(frame.main), foreground = frame.hasForeground ? find(frame.foreground) : std::nullopt;
+    if (!area || !foreground) return area ? area : foreground;
+    return ScreenRect{minimum(area->min, foreground->min), maximum(area->max, foreground->max)};
+}
+
 // The part of the depth buffer for one layer: the foreground lies before everything else, however far its things reach.
 ScopedDepthRange depthRange(IDirect3DDevice9& device, bool isForeground) {
     constexpr float foregroundEnd = 0.1f;
@@ -97,7 +108,8 @@ void CShadowPass::render(CRootSceneView& view, SceneFrame& frame) {
     if (!wantsSoft) soft_.releaseTargets();
 
     findReceivers(view);
-    findCasters(view, frame.main);
+    findCasters(view, frame);
+    findHidden(view);
     const bool isSoft = wantsSoft && !casters_.empty() && soft_.prepare(view.describeSurface());
     // A soft shadow reaches beyond the objects that it falls on.
     for (const Receiver& receiver : receivers_) receiver.view->setShadowed(isSoft);
@@ -115,12 +127,23 @@ void CShadowPass::render(CRootSceneView& view, SceneFrame& frame) {
                 const CRenderTargetState screen(device);
                 for (size_t i = first; i < end; ++i) drawMaps(casters_[i], frame.main);
             }
-            drawShadows(frame.main, first > 0);
+            drawShadows(frame, first > 0);
         }
         view.targets().screenBuffer.resolve(device);
         if (isSoft) soft_.render(view, frame, area_);
     }
     hasShadows_ = true;
+}
+
+bool CShadowPass::mayReach(const CObb3D& box) const {
+    // Of the distance: what blurs soft shadows carries them so far, and decals lie before the ground.
+    constexpr float margin = 0.1f;
+    if (!hasShadows_) return false;
+    CObb3D around = box;
+    const float reach = margin * (std::sqrt(sqDistPointObb(box, eye_)) + 2 * length(box.extents));
+    around.extents += {reach, reach, reach};
+    return std::ranges::any_of(casters_,
+                               [&](const Caster& caster) { return testObbObb(around, caster.caster->frame().volume); });
 }
 
 // What matters in this frame
@@ -129,37 +152,32 @@ void CShadowPass::findReceivers(CRootSceneView& view) {
     receivers_.clear();
     for (CLightReceiverRecord* const record : view.scene().lights().receivers()) {
         ILightReceiverView* const seen = record->callback().getReceiverView(view);
-        if (seen && seen->stopsShadows())
-            receivers_.push_back({record, seen, boundsOf(record->entity().box()), seen->isReceiving()});
+        if (seen && seen->isReceiving()) receivers_.push_back({record, seen, boundsOf(record->entity().box())});
     }
     shadows_.groups.resize(std::max(shadows_.groups.size(), receivers_.size()));
 }
 
-void CShadowPass::findCasters(const CRootSceneView& view, const CViewRenderInfo& camera) {
+void CShadowPass::findCasters(const CRootSceneView& view, const SceneFrame& frame) {
+    eye_ = frame.main.eye();
     casters_.clear();
     accepted_.clear();
     ScreenRect shown = {wholeScreen.max, wholeScreen.min};
     for (CShadowCaster* const caster : view.scene().lights().shadowCasters()) {
         if (!caster->isVisible(view)) continue;
-        const float distance = std::sqrt(sqDistPointObb(caster->entity().box(), camera.eye()));
+        const float distance = std::sqrt(sqDistPointObb(caster->entity().box(), eye_));
         const float intensity = caster->parameters().intensity * fade(view.scene(), distance);
         if (!(intensity > 0)) continue;
-        const auto covered = projectObbScreenRect(camera.viewProjection, caster->frame().volume);
-        const auto seen = covered ? clipToScreen(*covered) : std::nullopt;
+        const auto seen = findOnScreen(caster->frame().volume, frame);
         if (!seen) continue;
 
         const auto firstReceiver = static_cast<uint32_t>(accepted_.size());
         findReceiversOf(*caster);
         const auto receiverCount = static_cast<uint32_t>(accepted_.size()) - firstReceiver;
-        const auto isSeen = [&](uint32_t number) { return receivers_[number].isSeen; };
-        if (std::ranges::none_of(std::span(accepted_).subspan(firstReceiver), isSeen)) {
-            accepted_.resize(firstReceiver);
-            continue;
-        }
+        if (receiverCount == 0) continue;
         casters_.push_back({caster, intensity, firstReceiver, receiverCount});
         shown = {minimum(shown.min, seen->min), maximum(shown.max, seen->max)};
     }
-    if (!casters_.empty()) area_ = toPixels(shown, camera.width, camera.height);
+    if (!casters_.empty()) area_ = toPixels(shown, frame.main.width, frame.main.height);
 }
 
 void CShadowPass::findReceiversOf(const CShadowCaster& caster) {
@@ -169,6 +187,23 @@ void CShadowPass::findReceiversOf(const CShadowCaster& caster) {
         CLightReceiverRecord& record = *receivers_[i].record;
         if (!overlap(bounds, receivers_[i].bounds) || !record.intersectsObb(volume)) continue;
         if (record.callback().receivesShadowFrom(caster)) accepted_.push_back(static_cast<uint32_t>(i));
+    }
+}
+
+// The shadow of somebody on a bridge ends there, also when only the ground below is in view.
+void CShadowPass::findHidden(CRootSceneView& view) {
+    hidden_.clear();
+    if (casters_.empty()) return;
+    CBounds3D space = boundsOf(casters_.front().caster->frame().volume);
+    for (const Caster& caster : casters_) {
+        const CBounds3D bounds = boundsOf(caster.caster->frame().volume);
+        space = {minimum(space.min, bounds.min), maximum(space.max, bounds.max)};
+    }
+    for (const CGeomEntity* const entity : view.scene().findEntities(aabbFromBounds(space))) {
+        CLightReceiverRecord* const record = entity->lightReceiver();
+        ILightReceiverView* const thing = record ? record->callback().getReceiverView(view) : nullptr;
+        if (thing && !thing->isReceiving() && thing->stopsShadows())
+            hidden_.push_back({record, thing, boundsOf(entity->box())});
     }
 }
 
@@ -232,16 +267,21 @@ void CShadowPass::drawMaps(const Caster& drawn, CViewRenderInfo& camera) {
     for (const uint32_t number : receiversOf(drawn)) {
         const Receiver& receiver = receivers_[number];
         if (caster.callback().castsOnto(*receiver.record)) receiver.view->drawSecondDepth(camera, map);
-        if (receiver.isSeen) shadows_.add(number, maps, shadow);
+        shadows_.add(number, maps, shadow);
+    }
+    const CBounds3D bounds = boundsOf(map.frame.volume);
+    for (const Receiver& thing : hidden_) {
+        if (!overlap(bounds, thing.bounds) || !thing.record->intersectsObb(map.frame.volume)) continue;
+        if (caster.callback().castsOnto(*thing.record)) thing.view->drawSecondDepth(camera, map);
     }
 }
 
 // Those of one batch. Where others were drawn before, they are added.
-void CShadowPass::drawShadows(CViewRenderInfo& camera, bool adds) {
+void CShadowPass::drawShadows(SceneFrame& frame, bool adds) {
     IDirect3DDevice9& device = *core_.device();
     const ScopedScissor scissor(device, area_);
     const ScopedRenderState depth(device, D3DRS_ZWRITEENABLE, FALSE, TRUE);
-    markReceivers(camera);
+    markReceivers(frame);
     {
         const ScopedStateGroup marked(core_.stateBlocks(), StateGroup::stencilMasked);
         const ScopedDepthBias bias(core_);
@@ -251,7 +291,7 @@ void CShadowPass::drawShadows(CViewRenderInfo& camera, bool adds) {
                 ILightReceiverView& receiver = *receivers_[number].view;
                 if (receiver.isInForeground() != isForeground) continue;
                 receiver.setShadowed(true);
-                receiver.drawShadow(camera, shadows_.groups[number], adds);
+                receiver.drawShadow(isForeground ? frame.foreground : frame.main, shadows_.groups[number], adds);
             }
         }
     }
@@ -261,7 +301,7 @@ void CShadowPass::drawShadows(CViewRenderInfo& camera, bool adds) {
 // The stencil buffer is other than 0 at all that is inside the boxes of the receivers. Sides of a box that are hidden
 // are counted, those that face the eye against those that face away: what lies before the box hides both, what lies
 // in it only the latter. The eye may be inside, too.
-void CShadowPass::markReceivers(CViewRenderInfo& camera) {
+void CShadowPass::markReceivers(SceneFrame& frame) {
     constexpr uint8_t sides[6][4] = {{0, 1, 3, 2}, {4, 6, 7, 5}, {0, 4, 5, 1},
                                      {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 5, 7, 3}};
     constexpr float margin = 0.05f;
@@ -273,7 +313,6 @@ void CShadowPass::markReceivers(CViewRenderInfo& camera) {
     device.SetRenderState(D3DRS_COLORWRITEENABLE, 0);
     device.SetRenderState(D3DRS_STENCILENABLE, TRUE);
     device.SetVertexShader(core_.internals().simpleTransform());
-    setVertexShaderMatrix(device, camera.viewProjection);
     device.SetPixelShader(core_.internals().simpleColor());
     device.SetPixelShaderConstantF(0, &nothing.x, 1);
     device.SetFVF(D3DFVF_XYZ);
@@ -288,6 +327,8 @@ void CShadowPass::markReceivers(CViewRenderInfo& camera) {
                 for (const uint8_t corner : {a, b, c, a, c, d}) boxes_.push_back(corners[corner]);
         }
         if (boxes_.empty()) continue;
+        CViewRenderInfo& camera = isForeground ? frame.foreground : frame.main;
+        setVertexShaderMatrix(device, camera.viewProjection);
         const ScopedDepthRange range = depthRange(device, isForeground);
         const auto triangleCount = static_cast<uint32_t>(boxes_.size() / 3);
         for (const auto& [culled, operation] : passes) {

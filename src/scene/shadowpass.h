@@ -21,6 +21,8 @@ public:
     // Before everything else of the frame. Leaves depth behind.
     void render(CRootSceneView& view, SceneFrame& frame);
     bool hasShadows() const { return hasShadows_; }  // in this frame
+    // Whether some may be seen on a thing in this box, or close behind it.
+    bool mayReach(const CObb3D& box) const;
     void releaseTargets();
 
 private:
@@ -28,7 +30,6 @@ private:
         CLightReceiverRecord* record;
         ILightReceiverView* view;
         CBounds3D bounds;
-        bool isSeen;  // or it only keeps shadows from what is
     };
     struct Caster {
         CShadowCaster* caster;
@@ -46,14 +47,15 @@ private:
     };
 
     void findReceivers(CRootSceneView& view);
-    void findCasters(const CRootSceneView& view, const CViewRenderInfo& camera);
+    void findCasters(const CRootSceneView& view, const SceneFrame& frame);
     void findReceiversOf(const CShadowCaster& caster);
+    void findHidden(CRootSceneView& view);
     bool reserveMaps();
 
     void drawDepth(const CRootSceneView& view, SceneFrame& frame);
     void drawMaps(const Caster& caster, CViewRenderInfo& camera);
-    void drawShadows(CViewRenderInfo& camera, bool adds);
-    void markReceivers(CViewRenderInfo& camera);
+    void drawShadows(SceneFrame& frame, bool adds);
+    void markReceivers(SceneFrame& frame);
     std::span<const uint32_t> receiversOf(const Caster& caster) const {
         return std::span(accepted_).subspan(caster.firstReceiver, caster.receiverCount);
     }
@@ -63,9 +65,11 @@ private:
     CSoftShadowsRender soft_;
     bool hasShadows_ = false;
 
-    std::vector<Receiver> receivers_;
+    CVector3 eye_;
+    std::vector<Receiver> receivers_;  // that are visible
     std::vector<Caster> casters_;
     std::vector<uint32_t> accepted_;  // numbers of receivers, caster by caster
+    std::vector<Receiver> hidden_;    // those that may keep a shadow from the others
     RECT area_ = {};                  // of the screen, where shadows can be
 
     // Up to eight casters draw their maps, then the receivers the shadows of these; for the next ones, the maps may lie

@@ -29,6 +29,7 @@ public:
     // Further mirrors, shadows and fogs are not seen in a mirror.
     ISceneRenderInst* getSceneRenderInst(uint32_t identifier, uint32_t uses, ISceneRenderUser& user) override;
     IDirect3DBaseTexture9* getShadowBufferTexture() override;
+    bool mayHaveShadows(const CObb3D&) const override { return false; }
     FogDepthTarget getFogDepthTarget() override { return {}; }
     void renderFogVolume(const FogVolume&, CRenderQueueSimple&, CViewRenderInfo&) override {}
     IDirect3DPixelShader9* getFogShader() override { return nullptr; }

@@ -158,6 +158,7 @@ public:
     const CMatrix4& getWorldViewProjection() override { return transform_; }
     ColorRGB getLightingColor() override { return lighting; }
     IDirect3DBaseTexture9* getSceneImage() override { return sceneImage; }
+    bool mayHaveShadows(const CObb3D&) override { return true; }
     Fog getFog() override { return fog; }
 
     // IRenderChunkNormal

@@ -125,6 +125,48 @@ TEST(GeometryShadows, LieBehindHoles) {
     }
 }
 
+TEST(GeometryShadows, FallOnBothSidesOfACloth) {
+    FlatSquares kit;
+    kit.add({0, -2, 10}, 4);
+    kit.add({0, 0, 10}, 0.8f);
+    CGeometryDynamic& cloth = kit.add({0, -1, 10}, 2, u"TARTAN");
+    queryInterface<IShadowsParams>(cloth.getInterface())->setCast(false);
+    kit.scene->setAmbientColor({1, 1, 1});
+    kit.createView();
+    kit.aim(*kit.view->getCamera(), {0, 2, 4}, normalizeVector3({0, -4, 6}), normalizeVector3({0, 6, 4}));
+    int inShadow[2] = {};
+    for (const bool isTurned : {false, true}) {
+        if (isTurned) cloth.setWorldMatrix({{{1, 0, 0}, {0, -1, 0}, {0, 0, -1}, {0, -2, 20}}});
+        kit.view->setShadowMode(ShadowMode::sharp);
+        const Picture shadowed = kit.render();
+        kit.view->setShadowMode(ShadowMode::off);
+        const Picture lit = kit.render();
+        for (uint32_t y = 0; y < lit.height; ++y)
+            for (uint32_t x = 0; x < lit.width; ++x)
+                inShadow[isTurned] += colorAt(shadowed, x, y) != colorAt(lit, x, y);
+    }
+    EXPECT_GT(inShadow[0], 30);
+    EXPECT_NEAR(inShadow[1], inShadow[0], 5);
+}
+
+// A pane among shadows is drawn for those who see them on it, for those who see them behind it, and to tell them apart.
+TEST(GeometryShadows, CostPanesMoreOnlyNearThem) {
+    uint32_t draws[2] = {};
+    for (const bool isNear : {false, true}) {
+        FlatSquares kit;
+        kit.add({0, -2, 10}, 4);
+        kit.add({-1, -1, 10}, 0.5f);
+        CGeometryDynamic& pane = kit.add({isNear ? -1.0f : 3.0f, -1.9f, 10}, 0.5f, u"GLASS");
+        queryInterface<IShadowsParams>(pane.getInterface())->setCast(false);
+        kit.createView().setShadowMode(ShadowMode::soft);
+        kit.aim(*kit.view->getCamera(), {0, 2, 4}, normalizeVector3({0, -4, 6}), normalizeVector3({0, 6, 4}));
+        SCENE_RENDER_STAT statistics;
+        kit.render({.statistics = &statistics});
+        draws[isNear] = statistics.draws;
+    }
+    EXPECT_EQ(draws[true], draws[false] + 2);
+}
+
 // At first what fades away covers all that is behind it, also a shadow. In the end it covers nothing.
 TEST(GeometryShadows, LieBehindWhatFadesAway) {
     FlatSquares kit;

@@ -47,6 +47,7 @@ struct Camera final : renderer::IRenderedScene, renderer::IMaterialRenderChunkVi
     const CMatrix4& getWorldViewProjection() override { return projection; }
     ColorRGB getLightingColor() override { return {}; }
     IDirect3DBaseTexture9* getSceneImage() override { return nullptr; }
+    bool mayHaveShadows(const CObb3D&) override { return false; }
     Fog getFog() override { return {0, nullptr}; }
 
     const CMatrix4 projection{{{0.5f, 0, 0, 0}, {0, 0.66f, 0, 0}, {0, 0, 0.1f, 0}, {0, 0, 0.5f, 1}}};

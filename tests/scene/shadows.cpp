@@ -141,6 +141,21 @@ TEST(Shadows, StayBehindTheForeground) {
     }
 }
 
+TEST(Shadows, LieOnTheForegroundAsItsLensShowsIt) {
+    Picture pictures[2];
+    for (const bool isForeground : {false, true}) {
+        Shadows kit;
+        kit.create({0, -0.1f, 0}, {1, 0.1f, 1});
+        kit.create({0, 0.4f, 0}, {0.4f, 0.1f, 0.4f}, {1, 0.5f, 0.5f});
+        for (DrawnBox* const box : kit.boxes)
+            kit.scene->addGeometry(static_cast<IGeometry*>(box), isForeground ? IScene::foreground : IScene::normal);
+        kit.createView();
+        (isForeground ? kit.view->getForegroundCamera() : kit.view->getCamera())->setFov(0.5f);
+        pictures[isForeground] = kit.look({0, 3, -4}, {0, 0, 0});
+        EXPECT_TRUE(matches(pictures[isForeground], pictures[0], precise));
+    }
+}
+
 // More than fit into one pair of maps.
 TEST(Shadows, AddUpWhereTheyMeet) {
     constexpr int casterCount = 10;

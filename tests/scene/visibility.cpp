@@ -37,6 +37,7 @@ public:
     IDirect3DPixelShader9* getFogShader() override { return nullptr; }
     ISceneRenderInst* getSceneRenderInst(uint32_t, uint32_t, ISceneRenderUser&) override { return nullptr; }
     IDirect3DBaseTexture9* getShadowBufferTexture() override { return nullptr; }
+    bool mayHaveShadows(const CObb3D&) const override { return false; }
 };
 
 CObb3D cubeAt(const CVector3& center, float size = 0.2f) {
