@@ -42,9 +42,9 @@ void CEffectCustomInstBlend::drawAmongShadows(const Faces& faces) {
     drawPasses(faces, faces.chunk.getSceneImage());
 }
 
-// What would be seen from a little farther away, too. It is moved by the same part of its distance everywhere, as the
-// eye is farther from a decal than the ground below by the same part everywhere. Where faces lie behind each other, the
-// nearest one decides. Each pixel of them gets a mark or loses it, whoever has used the stencil buffer before.
+// That is what would still be seen if it were a little farther away. On its way to the ground, the eye meets a decal
+// earlier by the same part of the way everywhere, so this little is a part of the distance. Of faces behind each other,
+// the nearest one decides. Each of their pixels gets the mark or loses it, whoever has used the stencil buffer before.
 void CEffectCustomInstBlend::markWhatStandsFree(const Faces& faces) {
     constexpr float decalHeight = 0.05f;  // as part of the eye's height above the ground
     Effects& effects = drawn_.effect.effects();

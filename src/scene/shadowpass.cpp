@@ -119,6 +119,7 @@ void CShadowPass::render(CRootSceneView& view, SceneFrame& frame) {
     const CRenderTargetState target(device);
     {
         const ScopedRenderState samples(device, D3DRS_MULTISAMPLEANTIALIAS, FALSE, TRUE);
+        const ScopedQueue normal(depths_[IScene::normal]), foreground(depths_[IScene::foreground]);
         drawDepth(view, frame);
         for (size_t first = 0; first < casters_.size(); first += castersPerBatch) {
             const size_t end = std::min(first + castersPerBatch, casters_.size());
@@ -130,7 +131,7 @@ void CShadowPass::render(CRootSceneView& view, SceneFrame& frame) {
             drawShadows(frame, first > 0);
         }
         view.targets().screenBuffer.resolve(device);
-        if (isSoft) soft_.render(view, frame, area_);
+        if (isSoft) soft_.render(view, frame, area_, depths_);
     }
     hasShadows_ = true;
 }
@@ -237,10 +238,10 @@ void CShadowPass::drawDepth(const CRootSceneView& view, SceneFrame& frame) {
     device.Clear(0, nullptr, D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL, 0, 1, 0);
     const ScopedRenderState noColors(device, D3DRS_COLORWRITEENABLE, 0, allChannels);
     for (const IScene::Layer layer : {IScene::normal, IScene::foreground}) {
-        const ScopedQueue scope(queue_);
-        view.forEachGeometry(layer, [&](CGeometryView& geometry) { geometry.renderDepth(queue_, frame.main); });
+        CScenePassQueue& queue = depths_[layer];
+        view.forEachGeometry(layer, [&](CGeometryView& geometry) { geometry.renderDepth(queue, frame.main); });
         const ScopedDepthRange depth = depthRange(device, layer == IScene::foreground);
-        queue_.render(frame.main, frame.statistics, nullptr, true);  // or it would switch the colours on
+        queue.render(frame.main, frame.statistics, nullptr, true);  // or it would switch the colours on
     }
 }
 

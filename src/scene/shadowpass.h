@@ -16,7 +16,8 @@ struct ILightReceiverView;
 // where materials read them.
 class CShadowPass {
 public:
-    explicit CShadowPass(Shaders& shaders) : core_(shaders.core()), queue_(core_), soft_(shaders) {}
+    explicit CShadowPass(Shaders& shaders)
+        : core_(shaders.core()), depths_{CScenePassQueue(core_), CScenePassQueue(core_)}, soft_(shaders) {}
 
     // Before everything else of the frame. Leaves depth behind.
     void render(CRootSceneView& view, SceneFrame& frame);
@@ -61,7 +62,7 @@ private:
     }
 
     Core& core_;
-    CScenePassQueue queue_;
+    LayerQueues depths_;  // what is in front
     CSoftShadowsRender soft_;
     bool hasShadows_ = false;
 

@@ -26,7 +26,7 @@ void setTarget(IDirect3DDevice9& device, IDirect3DTexture9& texture) {
 
 }  // namespace
 
-CSoftShadowsRender::CSoftShadowsRender(Shaders& shaders) : core_(shaders.core()), queue_(core_), seen_(core_) {
+CSoftShadowsRender::CSoftShadowsRender(Shaders& shaders) : core_(shaders.core()), queue_(core_) {
     if (!core_.isSoftShadowSupported()) return;
     blurX_ = shaders.staticShaders().createPixelShader("ShadowsBlurX");
     blurY_ = shaders.staticShaders().createPixelShader("ShadowsBlurY");
@@ -55,7 +55,8 @@ void CSoftShadowsRender::releaseTargets() {
     zBuffer_.reset();
 }
 
-void CSoftShadowsRender::drawDepth(const CRootSceneView& view, SceneFrame& frame, const RECT& area) {
+void CSoftShadowsRender::drawDepth(const CRootSceneView& view, SceneFrame& frame, const RECT& area,
+                                   LayerQueues& depths) {
     constexpr float farAway = 10000;
     constexpr DWORD allChannels = 15;
     IDirect3DDevice9& device = *core_.device();
@@ -71,12 +72,10 @@ void CSoftShadowsRender::drawDepth(const CRootSceneView& view, SceneFrame& frame
         queue_.main().render(frame.main, frame.statistics);
         if (queue_.alphaTested().isEmpty()) continue;
         // What has holes: first where one sees it, then how far away that is.
-        const ScopedQueue seenScope(seen_);
-        view.forEachGeometry(layer, [&](CGeometryView& geometry) { geometry.renderDepth(seen_, frame.main); });
         {
             const ScopedAlphaTest test(device);
             const ScopedRenderState noColors(device, D3DRS_COLORWRITEENABLE, 0, allChannels);
-            seen_.bucket(CScenePassQueue::alphaTested).render(frame.main, frame.statistics);
+            depths[layer].bucket(CScenePassQueue::alphaTested).render(frame.main, frame.statistics);
         }
         queue_.alphaTested().render(frame.main, frame.statistics);
     }
@@ -91,11 +90,11 @@ void CSoftShadowsRender::blur(const Step& step) {
     core_.quads().draw();
 }
 
-void CSoftShadowsRender::render(const CRootSceneView& view, SceneFrame& frame, const RECT& area) {
+void CSoftShadowsRender::render(const CRootSceneView& view, SceneFrame& frame, const RECT& area, LayerQueues& depths) {
     IDirect3DDevice9& device = *core_.device();
     const CRenderTargetState target(device);
     const D3DSURFACE_DESC size = view.describeSurface();
-    drawDepth(view, frame, grown(area, 2 * blurReach, 2 * blurReach, size));
+    drawDepth(view, frame, grown(area, 2 * blurReach, 2 * blurReach, size), depths);
 
     device.SetDepthStencilSurface(nullptr);
     const TextureSize pixels = {size.Width, size.Height};
