@@ -72,10 +72,12 @@ half2 encoded = half2(floor(depth), frac(depth) * 32) / 256;
 return vFace < 0 ? half4(encoded, 0, 0) : half4(0, 0, encoded);
 }
 )";
-// Drops what does not lie behind the caster's front.
+// Drops what does not lie behind the caster's front. Beside the caster nothing is dropped: texels are read together,
+// and at its edge a depth of nothing would let the shadow through.
 constexpr std::string_view secondMapPixels = R"(sampler ShadowTex: register(s0);
 half4 main(float4 Depth: TEXCOORD0, float2 Coord: TEXCOORD1): COLOR {
-clip((half)Depth.x - (half)tex2D(ShadowTex, Coord).r);
+half front = (half)tex2D(ShadowTex, Coord).r;
+clip((half)Depth.x - (front < (half)0.99 ? front : (half)0));
 return (half4)Depth + 0.01;
 }
 )";

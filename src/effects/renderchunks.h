@@ -68,8 +68,8 @@ struct IMaterialRenderChunkView : IRenderChunkView {
     };
 
     virtual const CMatrix4& getWorldViewProjection() = 0;
-    virtual ColorRGB getLightingColor() = 0;             // what the lighting grid gives to a thing that moves
-    virtual IDirect3DBaseTexture9* getSceneImage() = 0;  // the shadows on the screen; nothing in its alpha without any
+    virtual ColorRGB getLightingColor() = 0;              // what the lighting grid gives to a thing that moves
+    virtual IDirect3DBaseTexture9* getSceneImage() = 0;   // the shadows on the screen; nothing in its alpha without any
     virtual bool mayHaveShadows(const CObb3D& part) = 0;  // some of these may lie on this part of it
     virtual Fog getFog() = 0;
 

@@ -195,7 +195,8 @@ TEST(GeometryShadows, LieBehindWhatFadesAway) {
 TEST(GeometryShadows, StopAlsoAtWhatIsOutOfView) {
     FlatSquares kit;
     kit.add({0, -2, 8}, 4);
-    kit.add({0, -0.5f, 8}, 1);
+    IGeometry& person = *kit.add({0, -0.5f, 8}, 1).getInterface();
+    queryInterface<IShadowsParams>(&person)->setResolution(0.03f);  // its edge is where a shadow may slip through
     IGeometry& bridge = *kit.add({0, -1, 8}, 3).getInterface();
     queryInterface<IShadowsParams>(&bridge)->setCast(false);
     kit.scene->setAmbientColor({1, 1, 1});

@@ -146,7 +146,7 @@ TEST(Shadows, LieOnTheForegroundAsItsLensShowsIt) {
     for (const bool isForeground : {false, true}) {
         Shadows kit;
         kit.create({0, -0.1f, 0}, {1, 0.1f, 1});
-        kit.create({0, 0.4f, 0}, {0.4f, 0.1f, 0.4f}, {1, 0.5f, 0.5f});
+        kit.create({0, 0.4f, 0}, {0.8f, 0.1f, 0.8f}, {1, 0.5f, 0.5f});
         for (DrawnBox* const box : kit.boxes)
             kit.scene->addGeometry(static_cast<IGeometry*>(box), isForeground ? IScene::foreground : IScene::normal);
         kit.createView();
