@@ -62,7 +62,7 @@ private:
     }
 
     Core& core_;
-    LayerQueues depths_;  // what is in front
+    LayerQueues depths_;  // of all that is seen, until the end of the pass
     CSoftShadowsRender soft_;
     bool hasShadows_ = false;
 

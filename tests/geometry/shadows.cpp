@@ -15,7 +15,14 @@ struct FlatSquares : SceneKit {
 
     CGeometryDynamic& add(const CVector3& center, float halfSize, const WChar* name = u"BRICKS") {
         auto* const object = static_cast<CGeometryDynamic*>(geometry.createGeometryDynamicEx());  // the scene ends it
-        auto& material = static_cast<CMaterialDynamic&>(*object->getMaterials()->addMaterial(4, 2));
+        addTo(*object, center, halfSize, name);
+        queryInterface<IShadowsParams>(object->getInterface())->setCast(true);
+        scene->addGeometry(object->getInterface(), IScene::normal);
+        return *object;
+    }
+
+    void addTo(CGeometryDynamic& object, const CVector3& center, float halfSize, const WChar* name = u"BRICKS") {
+        auto& material = static_cast<CMaterialDynamic&>(*object.getMaterials()->addMaterial(4, 2));
         material.setNormals(true);
         constexpr uint8_t coordinateSets[] = {0};
         material.setCoordinateSets(1, coordinateSets);
@@ -23,9 +30,6 @@ struct FlatSquares : SceneKit {
         parseBase36(name, effect);
         material.setEffect(effects.findEffect(effect)->getInterface(), nullptr);
         write(material, center, halfSize);
-        queryInterface<IShadowsParams>(object->getInterface())->setCast(true);
-        scene->addGeometry(object->getInterface(), IScene::normal);
-        return *object;
     }
 
     static void write(CMaterialDynamic& material, const CVector3& center, float halfSize) {
@@ -189,6 +193,28 @@ TEST(GeometryShadows, LieBehindWhatFadesAway) {
     const Picture faint = kit.render();
     narrow.setVisible(false);
     EXPECT_TRUE(matches(faint, kit.render(), {.difference = 3}));
+}
+
+// Large things have many materials.
+TEST(GeometryShadows, DrawOnlyWhatLiesInTheirSpace) {
+    constexpr int farCount = 8;
+    uint32_t more[2] = {};
+    for (const bool isLarge : {false, true}) {
+        FlatSquares kit;
+        kit.add({0, -1, 10}, 0.5f);
+        CGeometryDynamic& floor = kit.add({0, -2, 10}, 1);
+        queryInterface<IShadowsParams>(floor.getInterface())->setCast(false);
+        for (int i = 0; isLarge && i < farCount; ++i)
+            kit.addTo(floor, {2 * static_cast<float>(i - farCount / 2), -2, 14}, 0.5f);
+        kit.createView();
+        kit.aim(*kit.view->getCamera(), {0, 2, 4}, normalizeVector3({0, -4, 6}), normalizeVector3({0, 6, 4}));
+        SCENE_RENDER_STAT shadowed, lit;
+        kit.render({.statistics = &shadowed});
+        kit.view->setShadowMode(ShadowMode::off);
+        kit.render({.statistics = &lit});
+        more[isLarge] = shadowed.draws - lit.draws;
+    }
+    EXPECT_EQ(more[true], more[false] + farCount) << "they are drawn once for the depth of the screen";
 }
 
 // From below one sees the ground alone, not who stands on the bridge, nor the bridge.
