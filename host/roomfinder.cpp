@@ -120,7 +120,8 @@ void addCrossings(const Grid& grid, const Corners& triangle, uint32_t surface, s
                 const float nearest = std::round(at);
                 if (std::abs(at - nearest) > tolerance) {
                     add(before, at - before);
-                } else {  // all faces of one plane must be on the same side of the point: so they are on both
+                } else if (nearest > 0 && nearest < grid.counts[axis] - 1.f) {
+                    // All faces of one plane must be on the same side of the point: so they are on both.
                     add(nearest - 1, 1);
                     add(nearest, 0);
                 }

@@ -63,7 +63,7 @@ void calculatePlacement(CGeomEntity& entity, const PlacedMesh& mesh, const CMatr
         if (touched.sectors.empty()) continue;  // in a yard between its rooms, or far away
         if (level->bound()
                 ? isInside(positions, mesh.indices, level->bound()->tree)
-                : isInside(positions, level->sectors().getBounds()) && !level->isInExit(box, touched.sectors))
+                : isInside(positions, level->sectors().getBounds()) && !level->isPartlyOutside(box, touched.sectors))
             outside = false;
     }
     entity.setPlaced(outside);

@@ -50,12 +50,20 @@ bool CLevelInfo::placeEntity(CGeomEntity& entity) {
         sectors_.intersectBox(box, &callback);
     }
     setEntitySectors(entity, found_);
-    // What stands in a yard between the rooms is in no sector: it is seen from outside, or never. The sectors' bounds
-    // hold such yards, too.
-    return side < 0 && !found_.empty() && (bound_ || !isInExit(box, found_));
+    // What stands in a yard between the rooms is in no sector: it is seen from outside, or never.
+    return side < 0 && !found_.empty() && (bound_ || !isPartlyOutside(box, found_));
 }
 
-bool CLevelInfo::isInExit(const CObb3D& box, std::span<const uint32_t> sectors) const {
+bool CLevelInfo::isPartlyOutside(const CObb3D& box, std::span<const uint32_t> sectors) const {
+    struct CAnySector final : engine::ISectorData::IIntersectionCallback {
+        void* query(uint32_t wanted) override { return wanted == id ? this : nullptr; }
+        bool onSector(uint32_t) override { return found = true; }
+        bool found = false;
+    };
+
+    CAnySector middle;  // what leans against a wall touches the room behind it
+    sectors_.findSectorsAt(box.center, &middle);
+    if (!middle.found) return true;
     const uint32_t portalCount = sectors_.getPortalCount();
     for (uint32_t i = 0; i < sectors_.getExteriorLinkCount(); ++i) {
         auto& exit = static_cast<engine::IExteriorLink&>(*sectors_.getLink(portalCount + i));

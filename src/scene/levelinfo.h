@@ -45,8 +45,9 @@ public:
     std::span<const uint32_t> sectorsOf(const CGeomEntity& entity) const;
     // Finds an entity's sectors by its box. True when it stands wholly inside the level.
     bool placeEntity(CGeomEntity& entity);
-    // Whether a box, in the level's space, that touches these sectors reaches into an opening to the world outside.
-    bool isInExit(const CObb3D& box, std::span<const uint32_t> sectors) const;
+    // Whether a box, in the level's space, that touches these sectors stands outside of all, or reaches out of one.
+    // The bounds of all sectors do not tell: they hold yards between the rooms, too.
+    bool isPartlyOutside(const CObb3D& box, std::span<const uint32_t> sectors) const;
     // Its sectors were found by other means. Those that the level does not have are left out.
     void setEntitySectors(CGeomEntity& entity, std::span<const uint32_t> sectors);
 

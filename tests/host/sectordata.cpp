@@ -349,6 +349,12 @@ TEST(SectorData, TellsWhereALevelIsNotDivided) {
          u"a portal has no rooms on its sides",
          {4.15f, 1, 3.5f},
          0.01f},
+        {[](House& house) {  // outside, through the first of the points that the host looks at
+             house.addPortal({{2, 0, -0.438f}, {3, 0, -0.438f}, {3, 1, -0.438f}, {2, 1, -0.438f}});
+         },
+         u"a portal has no rooms on its sides",
+         {2.5f, 0.5f, -0.438f},
+         0.01f},
         {[](House& house) {
              house.addDoor();
              house.addWindow();

@@ -152,6 +152,10 @@ TEST(World, HasCharactersWhoseBonesTurn) {
     EXPECT_NEAR(bounds.center.z, 3.6f, 0.2f);
     EXPECT_GT(bounds.center.x + bounds.extents.x, 0.35f);
     EXPECT_LT(bounds.center.y + bounds.extents.y, 0.5f);
+
+    const uint32_t count = visit.place().scene().getGeometryCount();
+    puppet.end();
+    EXPECT_EQ(visit.place().scene().getGeometryCount(), count - 2) << "its body goes with it";
 }
 
 // They share models, but each says what they are made of, and how high the ground is.

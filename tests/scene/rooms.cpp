@@ -34,19 +34,26 @@ TEST(Rooms, ShowTheNextOneThroughTheDoorAlone) {
     EXPECT_EQ(statistics.draws, 4u);
 }
 
-// Two wings with a yard between them, and a red beam that reaches out of a door.
-TEST(Rooms, ShowWhatReachesIntoAYardAlsoWhereTheDoorIsOutOfView) {
-    FrameKit kit;
-    kit.createView();
+// Two wings with a yard between them. From there one looks past the only door.
+TEST(Rooms, ShowWhatStandsInAYardOrReachesIntoIt) {
     const ReleasePtr<engine::ISectorData> sectors(host::createSectorData(host::RoomPlan::read(R"(<Rooms>
             <Room name="west" from="-20, -3, 0" to="-5, 3, 10"/>
             <Room name="east" from="5, -3, 0" to="20, 3, 10"/>
             <Opening rooms="west" from="-5, -2, 4" to="-5, 2, 6"/>
         </Rooms>)")));
-    const CLevelInfo level(*kit.scene, *sectors, nullptr, {}, false);
-    kit.add({{{{-3, 0, 5}, {6, 0.5f, 0.5f}}, {1, 0, 0}}});
-    SceneKit::aim(*kit.view->getCamera(), {0, 0, 0}, {0, 0, 1});
-    EXPECT_EQ(colorAt(kit.render(), 32, 24), 0xFFFF0000);
+    const struct {
+        const char* what;
+        CAabb3D box;
+    } things[] = {{"a beam out of the door", {{-3, 0, 5}, {6, 0.5f, 0.5f}}},
+                  {"a cupboard against the other wing's wall", {{2.6f, 0, 5}, {2.41f, 1, 1}}}};
+    for (const auto& [what, box] : things) {
+        FrameKit kit;
+        kit.createView();
+        const CLevelInfo level(*kit.scene, *sectors, nullptr, {}, false);
+        kit.add({{box, {1, 0, 0}}});
+        SceneKit::aim(*kit.view->getCamera(), {1, 0, 0}, {0, 0, 1});
+        EXPECT_EQ(colorAt(kit.render(), 32, 24), 0xFFFF0000) << what;
+    }
 }
 
 TEST(Rooms, KnowWhoStaysWhenOthersLeave) {
