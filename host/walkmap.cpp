@@ -20,6 +20,7 @@ constexpr float step = 0.36f, size = 1.75f, girth = 0.28f;
 constexpr float steepest = 0.7f;  // the height of a floor's normal
 
 constexpr float centimetres = 100;
+constexpr auto highestStep = static_cast<int>(step * centimetres) + 1;  // as heights are rounded
 
 // What lies over a square.
 struct Column {
@@ -93,52 +94,40 @@ WalkMap::WalkMap(std::span<const CVector3> triangles, const Area& area) : square
             std::ranges::none_of(here.floors, [&](float floor) { return isInTheWay(floor, floor); });
         return isFree ? static_cast<int16_t>(std::lround(best * centimetres)) : blocked;
     };
-    std::deque<std::array<int32_t, 2>> edge = {
-        {truncToInt((area.start.x - low.x) / square_), truncToInt((area.start.z - low.z) / square_)}};
-    const auto [startColumn, startRow] = edge.front();
-    const bool isInside = startColumn >= 0 && startRow >= 0 && startColumn < columns_ && startRow < rows_;
-    if (isInside) at(startColumn, startRow) = findFloor(startColumn, startRow, area.start.y);
-    if (!isInside || at(startColumn, startRow) == blocked)
-        throw std::runtime_error("nobody can stand where walking starts");
+    std::deque<std::array<int32_t, 2>> edge;
+    const auto enter = [&](int32_t column, int32_t row, float height) {
+        if (column < 0 || row < 0 || column >= columns_ || row >= rows_ || at(column, row) != blocked) return;
+        at(column, row) = findFloor(column, row, height);
+        if (at(column, row) != blocked) edge.push_back({column, row});
+    };
+    constexpr std::array<std::array<int32_t, 2>, 4> ways = {{{1, 0}, {-1, 0}, {0, 1}, {0, -1}}};
+    enter(truncToInt((area.start.x - low.x) / square_), truncToInt((area.start.z - low.z) / square_), area.start.y);
     while (!edge.empty()) {
         const auto [column, row] = edge.front();
         edge.pop_front();
-        const int16_t height = at(column, row);
-        if (height == blocked) continue;
-        for (const auto& [x, z] : {std::array{1, 0}, {-1, 0}, {0, 1}, {0, -1}}) {
-            const int32_t nextColumn = column + x, nextRow = row + z;
-            if (nextColumn < 0 || nextRow < 0 || nextColumn >= columns_ || nextRow >= rows_) continue;
-            if (at(nextColumn, nextRow) != blocked) continue;
-            at(nextColumn, nextRow) = findFloor(nextColumn, nextRow, height / centimetres);
-            if (at(nextColumn, nextRow) != blocked) edge.push_back({nextColumn, nextRow});
-        }
+        for (const auto& [x, z] : ways) enter(column + x, row + z, at(column, row) / centimetres);
     }
 
-    // Two ways can lead to neighbours of which one lies far above the other, as on a terrace and below it.
-    const std::vector<int16_t> reached = heights_;
+    // Two ways can lead to neighbours of which one lies far above the other, as on a terrace and below it. Up there it
+    // is like any other edge, and below like a wall.
+    const WalkMap& map = *this;
     for (int32_t row = 0; row < rows_; ++row)
         for (int32_t column = 0; column < columns_; ++column)
-            for (const auto& [x, z] : {std::array{1, 0}, {-1, 0}, {0, 1}, {0, -1}}) {
-                if (column + x < 0 || row + z < 0 || column + x >= columns_ || row + z >= rows_) continue;
-                const int16_t here = reached[static_cast<size_t>(row) * columns_ + column],
-                              there = reached[static_cast<size_t>(row + z) * columns_ + column + x];
-                if (there != blocked && std::abs(here - there) > step * centimetres + 1) at(column, row) = blocked;
-            }
+            for (const auto& [x, z] : ways)
+                if (map.at(column + x, row + z) - map.at(column, row) > highestStep) at(column, row) = blocked;
 
     // People are not thin.
-    const std::vector<int16_t> narrow = heights_;
+    const WalkMap thin = *this;
     const int32_t reach = truncToInt(std::ceil(girth / square_));
-    const auto isBlocked = [&](int32_t column, int32_t row) {
-        return column < 0 || row < 0 || column >= columns_ || row >= rows_ ||
-               narrow[static_cast<size_t>(row) * columns_ + column] == blocked;
-    };
     for (int32_t row = 0; row < rows_; ++row)
         for (int32_t column = 0; column < columns_; ++column)
             for (int32_t z = -reach; z <= reach; ++z)
                 for (int32_t x = -reach; x <= reach; ++x) {
                     const float distance = square_ * std::sqrt(static_cast<float>(x * x + z * z));
-                    if (distance <= girth && isBlocked(column + x, row + z)) at(column, row) = blocked;
+                    if (distance <= girth && thin.at(column + x, row + z) == blocked) at(column, row) = blocked;
                 }
+    if (std::ranges::count(heights_, blocked) == std::ssize(heights_))
+        throw std::runtime_error("nobody can walk from the start: it must lie on a floor, away from walls");
 }
 
 //      12 the middle of the first square

@@ -16,7 +16,8 @@ public:
         CVector3 start;       // on the floor
         float square = 0.2f;  // the length of its sides
     };
-    // The triangles, three corners each, are all that people stand on or bump into.
+    // The triangles, three corners each, are all that people stand on or bump into. Throws std::runtime_error when
+    // nobody can walk from the start.
     WalkMap(std::span<const CVector3> triangles, const Area& area);
 
     // Throws read_error.

@@ -61,6 +61,34 @@ TEST(WalkMap, LeadsThroughDoorsAndNotThroughWalls) {
     EXPECT_NEAR(map().findFloor({20, 1, 3}).x, 9.6f, 0.25f);
 }
 
+// A terrace that a narrow stair without walls leads up to.
+TEST(WalkMap, LeadsUpStairsAndNotOffTerraces) {
+    std::vector<CVector3> triangles;
+    const auto addBlock = [&](float left, float near, float right, float far, float top) {
+        addQuad(triangles, {left, top, near}, {left, top, far}, {right, top, far}, {right, top, near});
+        addQuad(triangles, {left, 0, near}, {left, top, near}, {right, top, near}, {right, 0, near});
+        addQuad(triangles, {left, 0, far}, {left, top, far}, {left, top, near}, {left, 0, near});
+        addQuad(triangles, {right, 0, near}, {right, top, near}, {right, top, far}, {right, 0, far});
+    };
+    constexpr float rise = 0.27f, top = 5 * rise;
+    addBlock(-5, -5, 5, 5, 0);
+    addBlock(-5, 2.1f, 5, 5, top);
+    for (int i = 1; i < 5; ++i) addBlock(0.05f, 0.3f * i + 0.6f, 0.75f, 2.1f, rise * i);
+    const WalkMap map(triangles, {.from = {-5, -1, -5}, .to = {5, 5, 5}, .start = {0, 0, -3}});
+    const struct {
+        CVector3 from, way;
+        float height;
+    } cases[] = {
+        {{0.4f, 0, 0}, {0, 0, 4}, top},               // up the stair
+        {{0.4f, top, 4}, {0, 0, -5}, 0},              // and down
+        {{3, top, 4}, {0, 0, -5}, top},               // to the edge
+        {{3, 0, 0}, {0, 0, 4}, 0},                    // against the wall below it
+        {{0.4f, 0.54f, 1.3f}, {-2, 0, 0}, 2 * rise},  // not off the stair
+    };
+    for (const auto& [from, way, height] : cases)
+        EXPECT_NEAR(map.walk(from, way).y, height, 0.02f) << from.x << ", " << from.z;
+}
+
 TEST(WalkMap, NeedsAPlaceToStartFrom) {
     for (const CVector3& start : {CVector3{2, 2, 3}, {-1, 0, 3}, {50, 0, 3}})
         EXPECT_THROW(WalkMap(makeRoom(), {.from = {-2, -1, -2}, .to = {12, 5, 8}, .start = start}), std::runtime_error);

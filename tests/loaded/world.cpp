@@ -203,6 +203,7 @@ TEST(World, SaysWhatIsWrongWithItsDescription) {
          "there is no prefab of a plant 'rose'"},
         {"light.xml", "range", "rnage", "world/light.xml: <Lamp> has no 'rnage', only: at color range"},
         {"walk.xml", "<Floor", "<Flor", "world/walk.xml: <Walk> has no 'Flor', only: Flight Round Floor"},
+        {"walk.xml", "start=\"0,", "start=\"2,", "nobody can walk from the start"},
         {"materials.xml", "OAK", "OAKS", "the material 'wood' has an effect that is not in the library"},
     };
     for (const auto& [file, from, to, message] : cases) {
