@@ -94,19 +94,22 @@ WalkMap::WalkMap(std::span<const CVector3> triangles, const Area& area) : square
             std::ranges::none_of(here.floors, [&](float floor) { return isInTheWay(floor, floor); });
         return isFree ? static_cast<int16_t>(std::lround(best * centimetres)) : blocked;
     };
-    std::deque<std::array<int32_t, 2>> edge;
-    const auto enter = [&](int32_t column, int32_t row, float height) {
-        if (column < 0 || row < 0 || column >= columns_ || row >= rows_ || at(column, row) != blocked) return;
-        at(column, row) = findFloor(column, row, height);
-        if (at(column, row) != blocked) edge.push_back({column, row});
-    };
     constexpr std::array<std::array<int32_t, 2>, 4> ways = {{{1, 0}, {-1, 0}, {0, 1}, {0, -1}}};
-    enter(truncToInt((area.start.x - low.x) / square_), truncToInt((area.start.z - low.z) / square_), area.start.y);
-    while (!edge.empty()) {
-        const auto [column, row] = edge.front();
-        edge.pop_front();
-        for (const auto& [x, z] : ways) enter(column + x, row + z, at(column, row) / centimetres);
-    }
+    const auto walkFrom = [&](const CVector3& start, const auto& floorAt) {
+        std::deque<std::array<int32_t, 2>> edge;
+        const auto enter = [&](int32_t column, int32_t row, float height) {
+            if (column < 0 || row < 0 || column >= columns_ || row >= rows_ || at(column, row) != blocked) return;
+            at(column, row) = floorAt(column, row, height);
+            if (at(column, row) != blocked) edge.push_back({column, row});
+        };
+        enter(truncToInt((start.x - low.x) / square_), truncToInt((start.z - low.z) / square_), start.y);
+        while (!edge.empty()) {
+            const auto [column, row] = edge.front();
+            edge.pop_front();
+            for (const auto& [x, z] : ways) enter(column + x, row + z, at(column, row) / centimetres);
+        }
+    };
+    walkFrom(area.start, findFloor);
 
     // Two ways can lead to neighbours of which one lies far above the other, as on a terrace and below it. Up there it
     // is like any other edge, and below like a wall.
@@ -126,6 +129,11 @@ WalkMap::WalkMap(std::span<const CVector3> triangles, const Area& area) : square
                     const float distance = square_ * std::sqrt(static_cast<float>(x * x + z * z));
                     if (distance <= girth && thin.at(column + x, row + z) == blocked) at(column, row) = blocked;
                 }
+
+    // Parts between edges, as on a hedge, are out of reach now.
+    const WalkMap parted = *this;
+    std::ranges::fill(heights_, blocked);
+    walkFrom(parted.findFloor(area.start), [&](int32_t column, int32_t row, float) { return parted.at(column, row); });
     if (std::ranges::count(heights_, blocked) == std::ssize(heights_))
         throw std::runtime_error("nobody can walk from the start: it must lie on a floor, away from walls");
 }

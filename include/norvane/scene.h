@@ -79,7 +79,8 @@ struct HdrSettings {
 struct ISceneView : IGeneric {
     static constexpr uint32_t id = 0xabcaa81f;
 
-    // Lets the host draw into the frame: lines, helpers. Nothing may leave the scene meanwhile.
+    // Lets the host draw into the frame: lines, helpers. Nothing in the scene may leave or change meanwhile: no
+    // geometry, material, light or fog.
     struct IRenderCallback : IBase {
         static constexpr uint32_t id = 0xb9b38fa6;
 

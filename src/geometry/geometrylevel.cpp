@@ -150,8 +150,10 @@ CGeometryLevel::CGeometryLevel(Scenes& scenes, uint32_t identifier, IReadStream&
 }
 
 CGeometryLevel::~CGeometryLevel() {
+    const CScene* const scene = info_ ? &info_->scene() : nullptr;
     leaveLevels();
     occluders_.detach();
+    if (scene) scene->tellOfLevels();
 }
 
 bool CGeometryLevel::save(IWOStream* stream, IXmlWriterNode*, IErrorSink* sink, IGeneric* importData) {
@@ -189,15 +191,19 @@ std::unique_ptr<CGeometryView> CGeometryLevel::createView(CSceneView& view) {
     return std::make_unique<View>(view, *this);
 }
 
-void CGeometryLevel::sceneChanged(CScene*) {
+void CGeometryLevel::sceneChanged(CScene* previous) {
     occluders_.detach();
     lightReceiver_.reset();
     entity_.reset();
-    if (!scene()) return leaveLevels();  // last: a host that hears of it may end the level
+    if (!scene()) {
+        leaveLevels();
+        return previous->tellOfLevels();
+    }
     entity_ = std::make_unique<CGeomEntity>(*scene(), transformAabbToObb(world_, box_));
     lightReceiver_ = std::make_unique<CLightReceiverRecord>(scene()->lights(), *entity_, *this);
     enterLevels();
     occluders_.attachToVisibility(scene()->visibility());
+    scene()->tellOfLevels();
 }
 
 void CGeometryLevel::enterLevels() {
@@ -230,6 +236,7 @@ void CGeometryLevel::setWorldMatrix(const CMatrix& matrix) {
     leaveLevels();
     enterLevels();
     entity_->setBox(transformAabbToObb(world_, box_));
+    scene()->tellOfLevels();
 }
 
 void CGeometryLevel::setLights(const CReceiverLightSet& lights) {
@@ -290,7 +297,9 @@ engine::ISectorData* CGeometryLevel::importPortals(IReadStream* source, IGeneric
         Portals portals = renderer::importPortals(loadDescription(*source), invertRigidMatrix(world_));
         divide(data, askHost(data, portals));
         data.portals = std::move(portals);
-        return sectors_.get();
+        engine::ISectorData* const sectors = sectors_.get();
+        if (scene()) scene()->tellOfLevels();
+        return sectors;
     });
 }
 
@@ -303,6 +312,7 @@ bool CGeometryLevel::importBound(IReadStream* source, IGeneric* importData, IErr
         bound_ = std::move(bound);
         enterLevels();
         data.bound = std::move(mesh);
+        if (scene()) scene()->tellOfLevels();
         return true;
     });
 }
@@ -323,6 +333,7 @@ bool CGeometryLevel::importStreams(uint32_t material, const IStreamImport::Sourc
     // The faces lie in another order now, and only the host knows their sectors.
     try {
         divide(*data, askHost(*data, data->portals));
+        if (scene()) scene()->tellOfLevels();
         return true;
     } catch (const std::exception&) {
         std::swap(mesh, other);

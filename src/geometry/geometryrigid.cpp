@@ -391,7 +391,6 @@ void CGeometryRigid::meshChanged() {
 
 void CGeometryRigid::lightingBoxChanged() {
     place();
-    if (listener_) listener_->onLightingBoxChanged();
 }
 
 void CGeometryRigid::setDynamicReceiver(bool on) {

@@ -36,6 +36,10 @@ public:
     void meshChanging();
     void meshChanged();
     void lightingBoxChanged();
+    bool hasListener() const { return listener_ != nullptr; }
+    void tellListener() const {
+        if (listener_) listener_->onLightingBoxChanged();
+    }
     void updateShadow() { CLitObject::casterParamsChanged(); }
 
     // CGeometryImpl

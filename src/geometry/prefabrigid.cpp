@@ -13,6 +13,8 @@
 #include "scene/scenes.h"
 #include "textures/textures.h"
 
+#include <algorithm>
+#include <iterator>
 #include <numeric>
 
 namespace renderer {
@@ -140,9 +142,12 @@ void CGeometryPrefabRigid::casterParamsChanged() {
 void CGeometryPrefabRigid::setLightingBox(const CAabb3D& box) {
     lightingBox_ = box;
     setModified();
+    for (CGeometryRigid* instance : instances_) instance->lightingBoxChanged();
+    std::vector<CGeometryRigid*> told;
+    std::ranges::copy_if(instances_, std::back_inserter(told), &CGeometryRigid::hasListener);
     // Listeners may add instances, and end them.
-    for (CGeometryRigid* instance : std::vector(instances_))
-        if (std::ranges::find(instances_, instance) != instances_.end()) instance->lightingBoxChanged();
+    for (CGeometryRigid* instance : told)
+        if (std::ranges::find(instances_, instance) != instances_.end()) instance->tellListener();
 }
 
 void CGeometryPrefabRigid::changeMeshes(CGeomImportDataRigid& source, CGeomImportDataRigid changed) {

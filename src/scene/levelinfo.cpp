@@ -1,5 +1,6 @@
 #include "scene/levelinfo.h"
 
+#include "foundation/lists.h"
 #include "geomath/boxtests.h"
 #include "geomath/bsptreetests.h"
 #include "scene/scene.h"
@@ -85,7 +86,7 @@ void CLevelInfo::setEntitySectors(CGeomEntity& entity, std::span<const uint32_t>
 
 void CLevelInfo::leaveSectors(CGeomEntity& entity) {
     std::vector<uint32_t>& current = entitySectors_[entity.index()];
-    for (const uint32_t sector : current) std::erase(sectorEntities_[sector], &entity);
+    for (const uint32_t sector : current) eraseFromBack(sectorEntities_[sector], &entity);
     current.clear();
 }
 

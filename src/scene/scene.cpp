@@ -212,7 +212,6 @@ void CScene::removeLevel(CLevelInfo& level) {
 void CScene::levelsChanged() {
     for (CGeomEntity* entity : entities_) entity->placed_ = false;
     placementPending_ = true;
-    if (levelListener_) levelListener_->onLevelsChanged();
 }
 
 void CScene::updateFrame() {

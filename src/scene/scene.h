@@ -51,6 +51,10 @@ public:
     // What belongs to the scene and to the host at once tells of itself.
     void removeView(CRootSceneView& view) { std::erase(views_, &view); }
     void sceneRenderChanged(CSceneRender& sceneRender);  // its pictures have another form
+    // The last step of whatever has changed levels: a host that hears of it may end them.
+    void tellOfLevels() const {
+        if (levelListener_) levelListener_->onLevelsChanged();
+    }
 
     // IRenderedScene
     ColorRGB getAmbientColor() const override { return lights_.ambientColor(); }

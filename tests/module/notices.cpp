@@ -30,26 +30,48 @@ struct Notices : testing::Test, IScene::ILevelListener, IGeometryRigid::IListene
 
 }  // namespace
 
-TEST_F(Notices, MayEndTheLevelThatHasGone) {
-    for (const bool endsScene : {false, true}) {
-        auto scene = host::owned(renderer->createScene());
-        std::ifstream file(std::string(sampleDataFolder) + "/mesh/rooms.xml");
-        const std::string rooms{std::istreambuf_iterator(file), {}};
+TEST_F(Notices, MayEndTheLevelThatHasComeOrMovedOrGone) {
+    std::ifstream file(std::string(sampleDataFolder) + "/mesh/rooms.xml");
+    const std::string rooms{std::istreambuf_iterator(file), {}};
+    IGeometryLevel* level = nullptr;
+    const auto end = [&] {
+        if (level) std::exchange(level, nullptr)->release();
+    };
+    const struct {
+        const char* what;
+        void (*change)(IScene& scene, IGeometryLevel& level);
+    } changes[] = {
+        {"come", [](IScene& scene, IGeometryLevel& level) { scene.addGeometry(&level); }},
+        {"moved",
+         [](IScene&, IGeometryLevel& level) {
+             level.setWorldMatrix({{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 0, 0}}});
+         }},
+        {"gone", [](IScene& scene, IGeometryLevel& level) { scene.removeGeometry(&level); }},
+    };
+    for (const auto& [what, change] : changes) {
+        const auto scene = host::owned(renderer->createScene());
         CMemoryReadStream mesh(rooms);
-        IGeometryLevel* level = renderer->createGeometryLevel(&mesh, nullptr, &host.sink, nullptr);
+        level = renderer->createGeometryLevel(&mesh, nullptr, &host.sink, nullptr);
         ASSERT_TRUE(level) << host.failure();
-        scene->addGeometry(level);
+        if (change != changes[0].change) scene->addGeometry(level);
         scene->setLevelListener(this);
-        act = [&] {
-            if (level && scene && scene->getGeometryCount() == 0) std::exchange(level, nullptr)->release();
-        };
-        if (endsScene)
-            scene.reset();
-        else
-            scene->removeGeometry(level);
-        EXPECT_EQ(level == nullptr, !endsScene) << "a scene that ends takes its levels along";
+        act = end;
+        change(*scene, *level);
+        EXPECT_FALSE(level) << what;
+        EXPECT_EQ(scene->getGeometryCount(), 0u) << what;
         act = [] {};
     }
+}
+
+TEST_F(Notices, EndWithTheScene) {
+    auto scene = host::owned(renderer->createScene());
+    std::ifstream file(std::string(sampleDataFolder) + "/mesh/rooms.xml");
+    const std::string rooms{std::istreambuf_iterator(file), {}};
+    CMemoryReadStream mesh(rooms);
+    scene->addGeometry(renderer->createGeometryLevel(&mesh, nullptr, &host.sink, nullptr));
+    scene->setLevelListener(this);
+    act = [] { FAIL() << "the level ends with it, and must not be ended twice"; };
+    scene.reset();
 }
 
 TEST_F(Notices, MayPutThingsBesideTheOneWithAnotherBox) {
