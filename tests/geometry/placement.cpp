@@ -25,14 +25,19 @@ struct RowOfSectors final : engine::ISectorData {
     bool saveSectorData(IWOStream*, IErrorSink*) override { return false; }
     void intersectMesh(const CObb3D&, uint32_t vertexCount, const CVector3* vertices, uint32_t, const uint32_t*,
                        IIntersectionCallback* callback) override {
-        for (uint32_t sector = 0; sector < count; ++sector) {
-            if (sector >= gap && sector + 1 < count) continue;
-            const auto isIn = [&](const CVector3& vertex) { return vertex.x >= sector && vertex.x < sector + 1; };
-            if (std::any_of(vertices, vertices + vertexCount, isIn)) callback->onSector(sector);
-        }
+        report(std::span(vertices, vertexCount), callback);
     }
     void intersectBox(const CObb3D&, IIntersectionCallback*) override {}
-    void findSectorsAt(const CVector3&, IIntersectionCallback*) override {}
+    void findSectorsAt(const CVector3& point, IIntersectionCallback* callback) override {
+        report(std::span(&point, 1), callback);
+    }
+    void report(std::span<const CVector3> points, IIntersectionCallback* callback) const {
+        for (uint32_t sector = 0; sector < count; ++sector) {
+            if (sector >= gap && sector + 1 < count) continue;
+            const auto isIn = [&](const CVector3& point) { return point.x >= sector && point.x < sector + 1; };
+            if (std::ranges::any_of(points, isIn)) callback->onSector(sector);
+        }
+    }
 
     uint32_t count, gap;
 };
