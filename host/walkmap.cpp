@@ -19,6 +19,8 @@ namespace {
 constexpr float step = 0.36f, size = 1.75f, girth = 0.28f;
 constexpr float steepest = 0.7f;  // the height of a floor's normal
 
+constexpr float border = 1e-4f;  // of a square: walls that stand just there belong to both sides
+
 constexpr float centimetres = 100;
 constexpr auto highestStep = static_cast<int>(step * centimetres) + 1;  // as heights are rounded
 
@@ -56,17 +58,17 @@ WalkMap::WalkMap(std::span<const CVector3> triangles, const Area& area) : square
     for (size_t i = 0; i + 2 < triangles.size(); i += 3) {
         const std::span corners = triangles.subspan(i, 3);
         const CVector3 normal = normalizeVector3(cross(corners[1] - corners[0], corners[2] - corners[0]));
-        const CVector3 from = minimum(minimum(corners[0], corners[1]), corners[2]) - low;
-        const CVector3 to = maximum(maximum(corners[0], corners[1]), corners[2]) - low;
+        const CVector3 from = minimum(minimum(corners[0], corners[1]), corners[2]) - low - CVector3{border, 0, border};
+        const CVector3 to = maximum(maximum(corners[0], corners[1]), corners[2]) - low + CVector3{border, 0, border};
         for (int32_t row = std::max(0, truncToInt(from.z / square_)); row < rows_ && row * square_ <= to.z; ++row) {
             std::vector<CVector3> strip(corners.begin(), corners.end());
-            cut(strip, 2, low.z + static_cast<float>(row) * square_, 1);
-            cut(strip, 2, low.z + static_cast<float>(row + 1) * square_, -1);
+            cut(strip, 2, low.z + static_cast<float>(row) * square_ - border, 1);
+            cut(strip, 2, low.z + static_cast<float>(row + 1) * square_ + border, -1);
             const int32_t first = std::max(0, truncToInt(from.x / square_));
             for (int32_t column = first; column < columns_ && column * square_ <= to.x; ++column) {
                 std::vector<CVector3> part = strip;
-                cut(part, 0, low.x + static_cast<float>(column) * square_, 1);
-                cut(part, 0, low.x + static_cast<float>(column + 1) * square_, -1);
+                cut(part, 0, low.x + static_cast<float>(column) * square_ - border, 1);
+                cut(part, 0, low.x + static_cast<float>(column + 1) * square_ + border, -1);
                 if (part.empty()) continue;
                 const auto [least, most] = std::ranges::minmax(part, {}, &CVector3::y);
                 Column& here = columns[static_cast<size_t>(row) * columns_ + column];
