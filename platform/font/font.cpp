@@ -82,18 +82,19 @@ INT Font::DrawTextW(void* sprite, const char16_t* text, INT count, RECT* rect, D
 }
 
 void Font::drawLine(std::u16string_view line, int x, int baseline, const RECT& clip, D3DCOLOR color) {
-    walkLine(context_.typeface, WrittenLine(line).fromLeft(), [&](const Character& character, Fine pen, size_t) {
-        if (!character.visible) return;
-        const Fine place = pen + 8;  // to the nearest quarter of a pixel
-        const unsigned quarter = place / 16 % 4;
-        const GlyphCache::Glyph* glyph = cache_.find(character, quarter);
-        if (!glyph) {
-            flush();
-            cache_.restart();
-            glyph = cache_.find(character, quarter);
-        }
-        if (glyph) addGlyph(*glyph, x + (place >> 6), baseline, clip, color);
-    });
+    walkLine(context_.typeface, WrittenLine(context_.typeface, line).fromLeft(),
+             [&](const Character& character, Fine pen, size_t) {
+                 if (!character.visible) return;
+                 const Fine place = pen + 8;  // to the nearest quarter of a pixel
+                 const unsigned quarter = place / 16 % 4;
+                 const GlyphCache::Glyph* glyph = cache_.find(character, quarter);
+                 if (!glyph) {
+                     flush();
+                     cache_.restart();
+                     glyph = cache_.find(character, quarter);
+                 }
+                 if (glyph) addGlyph(*glyph, x + (place >> 6), baseline, clip, color);
+             });
 }
 
 // The part of a glyph that lies inside `clip`, texel for pixel.
@@ -148,16 +149,16 @@ BOOL GetTextExtentPoint32W(HDC context, const char16_t* text, INT count, SIZE* s
 BOOL GetTextExtentExPointW(HDC context, const char16_t* text, INT count, INT width, INT* fit, INT* ends, SIZE* size) {
     font::Typeface& typeface = context->typeface;
     INT fitting = 0, known = 0;
-    const font::Fine length = font::walkLine(typeface, font::WrittenLine(font::viewText(text, count)).inTurn(),
-                                             [&](const font::Character& character, font::Fine pen, size_t end) {
-                                                 const INT pixels = font::toPixels(pen + character.advance);
-                                                 if (pixels <= width && fitting == known)
-                                                     fitting = static_cast<INT>(end);
-                                                 while (known < static_cast<INT>(end)) {
-                                                     if (ends) ends[known] = pixels;
-                                                     ++known;
-                                                 }
-                                             });
+    const font::Fine length =
+        font::walkLine(typeface, font::WrittenLine(typeface, font::viewText(text, count)).inTurn(),
+                       [&](const font::Character& character, font::Fine pen, size_t end) {
+                           const INT pixels = font::toPixels(pen + character.advance);
+                           if (pixels <= width && fitting == known) fitting = static_cast<INT>(end);
+                           while (known < static_cast<INT>(end)) {
+                               if (ends) ends[known] = pixels;
+                               ++known;
+                           }
+                       });
     if (fit) *fit = fitting;
     *size = {font::toPixels(length), typeface.height()};
     return TRUE;

@@ -41,9 +41,11 @@ public:
         int baseline = (height_ - static_cast<int>(lines.size()) * typeface.height()) / 2 + typeface.ascent();
         for (const std::u16string_view line : lines) {
             const int left = (width_ - toPixels(lengthOf(typeface, line))) / 2;
-            walkLine(typeface, WrittenLine(line).fromLeft(), [&](const Character& character, Fine pen, size_t) {
-                if (character.visible) add(typeface.rasterize(character, pen / 16 % 4), left + (pen >> 6), baseline);
-            });
+            walkLine(typeface, WrittenLine(typeface, line).fromLeft(),
+                     [&](const Character& character, Fine pen, size_t) {
+                         if (character.visible)
+                             add(typeface.rasterize(character, pen / 16 % 4), left + (pen >> 6), baseline);
+                     });
             baseline += typeface.height();
         }
     }

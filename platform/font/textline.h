@@ -11,17 +11,10 @@ template <typename Visit>
 Fine walkLine(Typeface& typeface, std::u16string_view text, Visit visit) {
     Fine pen = 0;
     const Character* previous = nullptr;
-    for (size_t i = 0; i < text.size();) {
-        char32_t code = text[i++];
-        const bool leads = code >= 0xD800 && code < 0xDC00;
-        if (leads && i < text.size() && text[i] >= 0xDC00 && text[i] < 0xE000) {
-            code = 0x10000 + ((code - 0xD800) << 10) + (text[i++] - 0xDC00);
-        } else if (code >= 0xD800 && code < 0xE000) {
-            code = 0xFFFD;  // half a character
-        }
-        const Character& character = typeface.character(code);
+    for (std::u16string_view rest = text; !rest.empty();) {
+        const Character& character = typeface.character(takeCharacter(rest));
         if (previous) pen += typeface.kerning(*previous, character);
-        visit(character, pen, i);
+        visit(character, pen, text.size() - rest.size());
         pen += character.advance;
         previous = &character;
     }
@@ -29,7 +22,7 @@ Fine walkLine(Typeface& typeface, std::u16string_view text, Visit visit) {
 }
 
 inline Fine lengthOf(Typeface& typeface, std::u16string_view text) {
-    return walkLine(typeface, WrittenLine(text).inTurn(), [](const Character&, Fine, size_t) {});
+    return walkLine(typeface, WrittenLine(typeface, text).fromLeft(), [](const Character&, Fine, size_t) {});
 }
 
 // Takes the next line off a text that is not empty.

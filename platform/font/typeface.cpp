@@ -62,9 +62,9 @@ LineExtent lineExtent(FT_Face face) {
 constexpr FT_Int32 loadFlags = FT_LOAD_TARGET_LIGHT | FT_LOAD_NO_BITMAP;
 
 // Characters that say how others are to stand, and are not to be seen. Some fonts have signs for them.
-constexpr std::pair<char32_t, char32_t> hidden[] = {{0, 0x1F},        {0x7F, 0x9F},      {0x200B, 0x200F},
-                                                    {0x2028, 0x202E}, {0x2060, 0x206F},  {0xFE00, 0xFE0F},
-                                                    {0xFEFF, 0xFEFF}, {0xE0000, 0xE0FFF}};
+constexpr std::pair<char32_t, char32_t> hidden[] = {{0, 0x1F},        {0x7F, 0x9F},     {0x61C, 0x61C},
+                                                    {0x200B, 0x200F}, {0x2028, 0x202E}, {0x2060, 0x206F},
+                                                    {0xFE00, 0xFE0F}, {0xFEFF, 0xFEFF}, {0xE0000, 0xE0FFF}};
 
 bool isHidden(char32_t code) {
     return std::ranges::any_of(hidden, [&](const auto& range) { return code >= range.first && code <= range.second; });

@@ -5,14 +5,19 @@
 
 namespace font {
 
-// A line as people write it: Arabic letters join, and what is read from the right stands in that order. Other lines
-// stay as they are.
+class Typeface;
+
+// Takes the next character off a text that is not empty; U+FFFD for half of one.
+char32_t takeCharacter(std::u16string_view& text);
+
+// A line as people write it: Arabic letters join, and what is read from the right stands in that order. The first
+// letter or direction mark tells from where the line as a whole is read. Other lines stay as they are.
 class WrittenLine {
 public:
-    // A view of the text, which must live as long.
-    explicit WrittenLine(std::u16string_view text);
+    // A view of the text, which must live as long. Letters join where the typeface has the forms for it.
+    WrittenLine(Typeface& typeface, std::u16string_view text);
 
-    // For measuring: with as many units as the text, in its order.
+    // For breaking it: with as many units as the text, in its order.
     std::u16string_view inTurn() const { return isPlain_ ? text_ : inTurn_; }
     // For drawing from the left.
     std::u16string_view fromLeft() const { return isPlain_ ? text_ : fromLeft_; }

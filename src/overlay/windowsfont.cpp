@@ -19,10 +19,6 @@ std::string toLower(std::string text) {
     return text;
 }
 
-INT lengthOf(const WChar* text) {
-    return static_cast<INT>(std::u16string_view(text).size());
-}
-
 }  // namespace
 
 bool WindowsFontKey::operator<(const WindowsFontKey& other) const {
@@ -77,13 +73,14 @@ void CWindowsFont::getTextExtent(TextSize* size, const WChar* text) {
 }
 
 uint32_t CWindowsFont::fitCharacters(int32_t width, const WChar* text) {
-    const INT length = font_ ? lengthOf(text) : 0;
-    INT fitting = 0;
-    // Code that breaks a long text into lines asks again and again for all that is left: most of it need not be
-    // measured.
-    for (INT part = 0; fitting == part && part < length;) {
+    INT part = 0, fitting = 0;
+    // Code that breaks a long text into lines asks again and again for all that is left: most of it need not be read.
+    // The part that is may end with half a character.
+    for (INT wanted = 64; font_ && fitting + 1 >= part; wanted *= 2) {
+        const INT known = part;
+        while (part < wanted && text[part]) ++part;
+        if (part == known) break;
         SIZE extent = {};
-        part = std::min(std::max(2 * part, 64), length);
         GetTextExtentExPointW(font_->GetDC(), text, part, width, &fitting, nullptr, &extent);
     }
     return static_cast<uint32_t>(fitting);

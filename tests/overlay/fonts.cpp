@@ -225,6 +225,12 @@ TEST(WindowsFonts, FollowTheDeviceAndTheRenderer) {
     TextSize size;
     font->getTextExtent(&size, u"Word");
     EXPECT_EQ(font->fitCharacters(size.width, u"Word Word"), 4u);
+    const std::u16string picture = u"\U0001F600",
+                         longText = std::u16string(63, u'i') + picture + std::u16string(99, u'i');
+    font->getTextExtent(&size, longText.c_str());
+    EXPECT_EQ(font->fitCharacters(size.width, longText.c_str()), longText.size());
+    EXPECT_EQ(font->fitCharacters(size.width - 1, longText.c_str()), longText.size() - 1);
+    font->getTextExtent(&size, u"Word");
     Rect drawn;
     font->drawText(3, 4, u"Word\nWo", &drawn, {1, 1, 1, 1});
     EXPECT_EQ(drawn, (Rect{3, 4, 3 + size.width, 36}));

@@ -235,12 +235,17 @@ TEST(WrittenLine, StandsInTheOrderOfItsScripts) {
     const struct {
         std::u16string_view text, inTurn, fromLeft;
     } cases[] = {{u"Word (1)", u"Word (1)", u"Word (1)"},
+                 {u"\u05D0\u05D1 12!", u"\u05D0\u05D1 12!", u"!12 \u05D1\u05D0"},
+                 {u"\u200FWord!", u"\u200FWord!", u"!Word\u200F"},
+                 // Bet with a dot in it, and a broken character.
+                 {u"\u05D1\u05BC\xD83D\u05D0", u"\u05D1\u05BC\uFFFD\u05D0", u"\u05D0\uFFFD\u05BC\u05D1"},
                  {u"a (\u05D0\u05D1 12) b", u"a (\u05D0\u05D1 12) b", u"a (12 \u05D1\u05D0) b"},
                  {u"\u05D0\U0001F600\u05D1", u"\u05D0\U0001F600\u05D1", u"\u05D1\U0001F600\u05D0"},
                  // Seen, meem and the one letter that lam and alef make.
                  {u"\u0633\u0645\u0644\u0627", u"\uFEB3\uFEE4\uFEFF\uFEFC", u"\uFEFC\uFEFF\uFEE4\uFEB3"}};
+    font::Typeface typeface("Arial", 16, FW_NORMAL, false);
     for (const auto& [text, inTurn, fromLeft] : cases) {
-        const font::WrittenLine line(text);
+        const font::WrittenLine line(typeface, text);
         EXPECT_EQ(line.inTurn(), inTurn);
         EXPECT_EQ(line.fromLeft(), fromLeft);
     }
