@@ -12,6 +12,8 @@ namespace {
 
 struct Kind {
     std::string_view start;  // what each such file begins with
+    D3DXIMAGE_FILEFORMAT format;
+    std::string_view name;
     ImageFile (*open)(const FileContent& content);
 };
 
@@ -19,20 +21,20 @@ using namespace std::string_view_literals;
 
 // clang-format off
 constexpr Kind kinds[] = {
-    {"DDS "sv,       openDds},
-    {"\x89PNG"sv,    openPng},
-    {"\xFF\xD8"sv,   openJpeg},
-    {"BM"sv,         openBitmap},
-    {"#?"sv,         openRadiance},
-    {"PF"sv,         openFloatMap},
-    {"Pf"sv,         openFloatMap},
-    {"P3"sv,         openPixmap},
-    {"P6"sv,         openPixmap},
-    {"\x0C\0\0\0"sv, openDib},  // a DIB file begins with the size of its header
-    {"\x28\0\0\0"sv, openDib},
-    {"\x6C\0\0\0"sv, openDib},
-    {"\x7C\0\0\0"sv, openDib},
-    {""sv,           openTarga},  // has no mark
+    {"DDS "sv,       D3DXIFF_DDS, "DDS",  openDds},
+    {"\x89PNG"sv,    D3DXIFF_PNG, "PNG",  openPng},
+    {"\xFF\xD8"sv,   D3DXIFF_JPG, "JPEG", openJpeg},
+    {"BM"sv,         D3DXIFF_BMP, "BMP",  openBitmap},
+    {"#?"sv,         D3DXIFF_HDR, "HDR",  openRadiance},
+    {"PF"sv,         D3DXIFF_PFM, "PFM",  openFloatMap},
+    {"Pf"sv,         D3DXIFF_PFM, "PFM",  openFloatMap},
+    {"P3"sv,         D3DXIFF_PPM, "PPM",  openPixmap},
+    {"P6"sv,         D3DXIFF_PPM, "PPM",  openPixmap},
+    {"\x0C\0\0\0"sv, D3DXIFF_DIB, "DIB",  openDib},  // a DIB file begins with the size of its header
+    {"\x28\0\0\0"sv, D3DXIFF_DIB, "DIB",  openDib},
+    {"\x6C\0\0\0"sv, D3DXIFF_DIB, "DIB",  openDib},
+    {"\x7C\0\0\0"sv, D3DXIFF_DIB, "DIB",  openDib},
+    {""sv,           D3DXIFF_TGA, "TGA",  openTarga},  // has no mark
 };
 // clang-format on
 
@@ -51,6 +53,10 @@ FileContent loadFile(const std::filesystem::path& path) {
 ImageFile openImage(const FileContent& content) {
     const std::string_view text(reinterpret_cast<const char*>(content.bytes.data()), content.bytes.size());
     return std::ranges::find_if(kinds, [&](const Kind& kind) { return text.starts_with(kind.start); })->open(content);
+}
+
+std::string_view nameOf(D3DXIMAGE_FILEFORMAT format) {
+    return std::ranges::find(kinds, format, &Kind::format)->name;
 }
 
 std::string_view ByteReader::word() {

@@ -6,6 +6,7 @@
 #include <d3d9.h>
 
 #include <memory>
+#include <string_view>
 
 constexpr UINT D3DX_DEFAULT = 0xFFFFFFFF;
 constexpr UINT D3DX_DEFAULT_NONPOW2 = 0xFFFFFFFE;
@@ -175,6 +176,13 @@ struct D3DXIMAGE_INFO {
     D3DRESOURCETYPE ResourceType;
     D3DXIMAGE_FILEFORMAT ImageFileFormat;
 };
+
+namespace image {
+
+// For people: "DDS".
+std::string_view nameOf(D3DXIMAGE_FILEFORMAT format);
+
+}  // namespace image
 
 constexpr DWORD D3DX_FILTER_NONE = 1;
 constexpr DWORD D3DX_FILTER_POINT = 2;

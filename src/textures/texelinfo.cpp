@@ -50,11 +50,6 @@ uint32_t getTextureMemorySize(IDirect3DBaseTexture9* texture) {
     return isCubeTexture(texture) ? 6 * side : side;
 }
 
-std::string_view imageFileFormatName(uint32_t format) {
-    static constexpr std::string_view names[] = {"BMP", "JPEG", "TGA", "PNG", "DDS", "PPM", "DIB", "HDR", "PFM"};
-    return format < std::size(names) ? names[format] : "Unknown";
-}
-
 float sumTextureFirstChannel(IDirect3DBaseTexture9* texture) {
     if (!texture || texture->GetType() != D3DRTYPE_TEXTURE) throw std::runtime_error("unsupported texture type");
     static constexpr D3DFORMAT summed[] = {D3DFMT_A8R8G8B8, D3DFMT_X8R8G8B8, D3DFMT_A8,

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <d3d9.h>
-#include <string_view>
 
 namespace renderer {
 
@@ -12,9 +11,6 @@ D3DFORMAT getTextureFormat(IDirect3DBaseTexture9* texture);
 
 // Bytes of one side with these levels; 0 levels count as one.
 uint32_t getMipChainSize(D3DFORMAT format, uint32_t width, uint32_t height, uint32_t levels);
-
-// "DDS"; "Unknown" for a kind of file that nobody knows.
-std::string_view imageFileFormatName(uint32_t format);
 
 // The sum of the first channel over all texels of the top level. Throws std::runtime_error for a texture that is not
 // flat or has a format that nobody sums.
