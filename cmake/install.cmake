@@ -30,6 +30,11 @@ endforeach()
 install(DIRECTORY include/norvane DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
 install(DIRECTORY host DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/norvane_host FILES_MATCHING PATTERN *.h
         PATTERN examples EXCLUDE)
+# Headers and documents name each other by their places in the repository.
+set(document_folder ${CMAKE_INSTALL_DATAROOTDIR}/doc/norvane)
+install(FILES README.md DESTINATION ${document_folder})
+install(DIRECTORY docs DESTINATION ${document_folder})
+install(FILES data/README.md DESTINATION ${document_folder}/data)
 
 configure_package_config_file(cmake/NorvaneConfig.cmake.in NorvaneConfig.cmake
     INSTALL_DESTINATION ${package_folder}

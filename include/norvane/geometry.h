@@ -36,8 +36,8 @@ struct IGeometry : IGeneric {
     virtual void setId(uint32_t identifier) = 0;  // 0 is none; nobody checks that identifiers differ
     virtual bool isVisible() = 0;
     virtual void setVisible(bool visible) = 0;  // its shadow stays: `setCast(false)` ends it
-    // Whether mirrors and water show it. Members of a composite answer for themselves. Billboards and plants are never
-    // shown there; dynamic geometry and characters always.
+    // Whether mirrors and water show it; particles only once this is set. Members of a composite answer for themselves.
+    // Billboards and plants are never shown there; dynamic geometry and characters always.
     virtual bool isVisibleInPlanarViews() = 0;
     virtual void setVisibleInPlanarViews(bool visible) = 0;
 };
@@ -60,7 +60,9 @@ struct IPlaceableGeometry : IBase {
     virtual void setPlacement(IPlacementInfo* placement) = 0;
 };
 
-// How a geometry takes part in shadows. A shadow falls on the first surface behind the caster.
+// How a geometry takes part in shadows. A shadow falls on the first surface behind the caster: away from the static
+// lights that reach it, and straight down without any. Under a dynamic sun, an ILightFake directs it. Rigid geometry
+// has to be a dynamic receiver for either.
 struct IShadowsParams : IBase {
     static constexpr uint32_t id = 0x88d1a5bb;
 
@@ -150,7 +152,7 @@ struct IGeometryScenery : IGeometry {
 
 struct IGeometryStatic : IGeometryScenery {
     virtual IPlaceableGeometry* getPlaceable() = 0;
-    virtual bool receivesFogVolumes() = 0;
+    virtual bool receivesFogVolumes() = 0;  // see IGeometryRigid
     virtual void setReceivesFogVolumes(bool receives) = 0;
     virtual void drawTreeBoxes(IDrawing* drawing, uint32_t depth, const ColorRGB& color) = 0;
 
@@ -192,7 +194,8 @@ struct IGeometryRigid : IGeometry {
     virtual void advanceTextures(uint32_t nanoseconds) = 0;  // that effects offer to materials; all others stand still
     virtual bool isDynamicReceiver() = 0;  // takes its light from the lighting grid, as what moves does
     virtual void setDynamicReceiver(bool on) = 0;
-    virtual bool receivesFogVolumes() = 0;
+    // Whether it vanishes in mist: in objects that the node "Fog" of an effect fills. Dynamic receivers always do.
+    virtual bool receivesFogVolumes() = 0;  // false at first
     virtual void setReceivesFogVolumes(bool receives) = 0;
     virtual void getLocalBox(CAabb3D* box) = 0;
     virtual bool intersectRay(const CRay3D& ray, bool edges, IGeneric* importData, float* distance) = 0;

@@ -6,7 +6,8 @@
 //
 // Static lights stand for light that was baked: each belongs to one of 32 lighting channels, and a channel shines while
 // one of its lights is enabled. They also light what moves, as far as the scene's lighting grid says that they reach
-// it. Dynamic lights are computed for each object, and need no baking.
+// it. Dynamic lights are computed for each object, and need no baking. They throw no shadows, and lamps among them
+// light no plants.
 
 namespace renderer {
 
@@ -46,7 +47,8 @@ struct ILightDirectional : ILightStatic {
     virtual void getColor(ColorRGB* color) = 0;
 };
 
-// What it lights is not told of changes: they show when something else changes the lights.
+// It has the identifier of a directional light: `getKind` tells which of the two a light is, and `queryInterface` does
+// not. What it lights is not told of changes: they show when something else changes the lights.
 struct ILightPoint : ILightStatic {
     static constexpr uint32_t id = 0x18fc9ecd;
 
@@ -63,7 +65,8 @@ struct ILightGeneric : ILightStatic {
     static constexpr uint32_t id = 0xad328cba;
 };
 
-// Lights nothing: what moves within its range throws its shadow away from it, as long as its channel shines.
+// Lights nothing: what moves within its range throws its shadow away from it, as long as its channel shines. Channel 0
+// always does.
 struct ILightFake : ILightStatic {
     static constexpr uint32_t id = 0x5e008db0;
 

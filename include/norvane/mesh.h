@@ -20,6 +20,7 @@ struct ISimpleMesh : IBaseMesh {
     virtual uint32_t getGroupOfFace(uint32_t face) = 0;  // 0xFFFFFFFF for a face that does not exist
 };
 
+// It has the identifier of IBaseMesh: no query tells the two apart.
 struct IEdgeMesh : IGeneric {
     static constexpr uint32_t id = 0x4357b37e;
     virtual uint32_t getEdgeCount() = 0;
