@@ -16,7 +16,7 @@ namespace {
 
 // The scratch target holds the depth where a ray leaves the fog in red and green, and where it enters in blue and
 // alpha.
-constexpr DWORD leaving = 0x3, entering = 0xC, allChannels = 0xF;
+constexpr DWORD entering = 0xC, allChannels = 0xF;
 
 FogVolume findFog(const CObb3D& box, const CViewRenderInfo& view) {
     const AxisExtent depth = projectObbOnAxis(box, view.forward());
