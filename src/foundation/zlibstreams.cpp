@@ -65,8 +65,12 @@ struct CZlibReaderIOS::Inflater {
 CZlibReaderIOS::CZlibReaderIOS(CStreamReader& source, uint64_t most) : inflater_(new Inflater{{source}}), left_(most) {}
 CZlibReaderIOS::~CZlibReaderIOS() = default;
 
-void CZlibReaderIOS::readBlock(void* data, size_t size) {
+void CZlibReaderIOS::requireAllowed(uint64_t size) const {
     if (size > left_) throw read_error();
+}
+
+void CZlibReaderIOS::readBlock(void* data, size_t size) {
+    requireAllowed(size);
     left_ -= size;
     Inflater& ahead = *inflater_;
     auto* target = static_cast<char*>(data);

@@ -23,7 +23,16 @@ public:
 
     void readBlock(void* buffer, size_t size) override;
 
+    // As in BinaryReader, but too much is refused before any of it is read.
+    template <PlainValue T>
+    std::vector<T> readArray(uint32_t count) {
+        requireAllowed(uint64_t{count} * sizeof(T));
+        return BinaryReader::readArray<T>(count);
+    }
+
 private:
+    void requireAllowed(uint64_t size) const;
+
     struct Inflater;
     std::unique_ptr<Inflater> inflater_;
     uint64_t left_;

@@ -8,6 +8,7 @@
 #include "geomath/storedtree.h"
 
 #include <bit>
+#include <functional>
 #include <optional>
 #include <unordered_set>
 
@@ -114,8 +115,10 @@ CLightingGrid::CLightingGrid(IReadStream& stream) {
     }
     if (cellCount > mostCells) throw read_error();
 
+    // Lists of a thousand lights take a hundredth of their size in the file.
+    constexpr uint64_t alwaysRead = 1 << 28, bestCompression = 256;
     reader.openChunk();
-    CZlibReaderIOS packed(reader);
+    CZlibReaderIOS packed(reader, std::max(alwaysRead, reader.remaining() * bestCompression));
     lightListCount_ = packed.readValue<uint32_t>();
     lightLists_ = packed.readArray<uint8_t>(packed.readValue<uint32_t>());
     const auto nodeCount = packed.readValue<uint32_t>();
@@ -138,19 +141,19 @@ CLightingGrid::CLightingGrid(IReadStream& stream) {
     reader.closeChunk();
 }
 
-// Each list lies in the pool as a whole, and names lights that there are. Many leaves share one.
+// Each list lies in the pool as a whole, and names lights that there are, each of them once. Many leaves share one, but
+// lists hardly share bytes.
 void CLightingGrid::checkLightLists() const {
-    uint64_t lightsLeft = 100'000'000;  // of all leaves: a query may ask for each of them
+    size_t bytesLeft = 2 * lightLists_.size() + 1'000'000;
     std::unordered_set<uint32_t> checked;
     for (const Leaf& leaf : leaves_) {
+        if (!checked.insert(leaf.lightList).second) continue;
         const size_t start = leaf.lightList & ~listHasShares;
         if (start + lightCountSize > lightLists_.size()) throw read_error();
         const size_t count = lightLists_[start] | lightLists_[start + 1] << 8;
-        if (count > lightsLeft) throw read_error();
-        lightsLeft -= count;
-        if (!checked.insert(leaf.lightList).second) continue;
-        const size_t entrySize = lightEntrySize + (leaf.lightList & listHasShares ? 1 : 0);
-        if (start + lightCountSize + count * entrySize > lightLists_.size()) throw read_error();
+        const size_t size = lightCountSize + count * (lightEntrySize + (leaf.lightList & listHasShares ? 1 : 0));
+        if (count > lights_.size() || start + size > lightLists_.size() || size > bytesLeft) throw read_error();
+        bytesLeft -= size;
         forEachLight(leaf, [&](const LeafLight& light) {
             if (light.light >= lights_.size()) throw read_error();
         });
@@ -211,9 +214,11 @@ uint32_t CLightingGrid::getGroupMemorySize(uint32_t group) {
 }
 
 void queryLightingGridObb(const CLightingGrid& grid, const CObb3D& box, LightingGridQuery& result) {
+    using Touched = LightingGridQuery::TouchedLeaf;
     result.lights.assign(grid.lightIdentifiers().size(), {});
     result.color = {};
     result.volume = 0;
+    result.leaves.clear();
 
     const QueryBox query{box};
     TouchedLeaves(grid, grid.nodes(), query, [&](uint32_t index, const CBounds3D& leafBox) {
@@ -221,22 +226,38 @@ void queryLightingGridObb(const CLightingGrid& grid, const CObb3D& box, Lighting
         const float volume = commonVolume(leafBox, query.bounds);
         result.color += colorOf(leaf.color) * volume;
         result.volume += volume;
+        result.leaves.push_back({&leaf, leafBox, volume});
+    });
+
+    // A list names all lights of the level, and many leaves share it: each is read once.
+    const auto listOf = [](const Touched& touched) { return touched.leaf->lightList; };
+    std::ranges::sort(result.leaves, {}, listOf);
+    for (auto first = result.leaves.begin(); first != result.leaves.end();) {
+        const std::span sharing(first,
+                                std::ranges::upper_bound(first, result.leaves.end(), listOf(*first), {}, listOf));
+        first += std::ssize(sharing);
+        float volume = 0;
+        for (const Touched& touched : sharing) volume += touched.volume;
 
         std::optional<std::array<float, 8>> octants;  // measured for the first light that needs them
-        grid.forEachLight(leaf, [&](const CLightingGrid::LeafLight& light) {
+        grid.forEachLight(*sharing.front().leaf, [&](const CLightingGrid::LeafLight& light) {
             LightingGridQuery::Reach& reach = result.lights[light.light];
             if (light.shadowMask == 0 || light.shadowMask == 255) {
                 reach.reached += volume;
                 if (light.shadowMask == 0) reach.lit += light.share * volume;
                 return;
             }
-            if (!octants) octants = octantVolumes(leafBox, query);
+            if (!octants) {
+                octants.emplace();
+                for (const Touched& touched : sharing)
+                    std::ranges::transform(*octants, octantVolumes(touched.box, query), octants->begin(), std::plus());
+            }
             for (uint32_t i = 0; i < octants->size(); ++i) {
                 reach.reached += (*octants)[i];
                 if (!(light.shadowMask >> i & 1)) reach.lit += light.share * (*octants)[i];
             }
         });
-    });
+    }
 }
 
 LightingGridGroupQuery queryLightingGridGroupObb(const CLightingGrid& grid, uint32_t group, const CObb3D& box) {

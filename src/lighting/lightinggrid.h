@@ -107,9 +107,16 @@ struct LightingGridQuery {
         float reached = 0, lit = 0;  // volumes: what the light could reach, and what of that it does
     };
 
+    struct TouchedLeaf {
+        const CLightingGrid::Leaf* leaf;
+        CBounds3D box;
+        float volume;
+    };
+
     std::vector<Reach> lights;  // for each of the grid's lights
     ColorRGB color;
     float volume = 0;
+    std::vector<TouchedLeaf> leaves;  // kept for the next query, which needs their memory
 };
 void queryLightingGridObb(const CLightingGrid& grid, const CObb3D& box, LightingGridQuery& result);
 

@@ -63,11 +63,17 @@ TEST(LightingGrid, RefusesWhatNoQueryCouldWalk) {
         {"a list that leaves the pool", [](GridFile& f) { f.lightLists[14] = 1; }},
         {"shares that leave the pool", [](GridFile& f) { f.lightLists.resize(13), f.leaves[2] = f.leaves[0]; }},
         {"a light that is not there", [](GridFile& f) { f.lightLists[10] = 2; }},
-        {"a list for thousands of leaves",
+        {"more lights in a list than there are",
          [](GridFile& f) {
-             f.lightLists.assign(2 + 3 * 0xFFFF, 0);
-             f.lightLists[0] = f.lightLists[1] = 0xFF;
-             f.leaves.assign(2'000, {});
+             f.lightLists = {3, 0, 0, 0, 0, 1, 0, 0, 1, 0, 0};
+             f.leaves.assign(3, {});
+         }},
+        {"lists that share their bytes",
+         [](GridFile& f) {
+             f.lights.assign(0x101, 0);
+             f.lightLists.assign(0x10000, 1);  // each place begins a list of 257 times the last light
+             f.leaves.clear();
+             for (uint32_t i = 0; i < 10'000; ++i) f.leaves.push_back({i, 0});
              f.nodes.clear();
              for (uint32_t i = 1; i < f.leaves.size(); ++i) f.nodes.push_back({2 * i - 1, 2 * i, 1, 0});
          }},
