@@ -5,6 +5,7 @@
 #include "foundation/streams.h"
 #include "foundation/text.h"
 #include "foundation/zlibstreams.h"
+#include "lighting/atlas.h"
 #include "textures/dxtcompression.h"
 #include "textures/surfaces.h"
 #include "textures/textures.h"
@@ -17,9 +18,9 @@ namespace {
 
 constexpr uint32_t levelCount = 4;
 
-// Of all pages that are read for one geometry, besides some for each byte: light that was baked takes about a byte for
-// each texel, but black pages take a thousand times the memory of their file.
-constexpr uint64_t mostTexels = 1 << 28, texelsPerByte = 16;
+// Of all pages that are read for one geometry and are larger than a bake makes them. Black ones take a thousand times
+// the memory of their file, and even light takes no more of it.
+constexpr uint64_t mostTexels = 1 << 28, texelsOfBakedPage = uint64_t{largestPage} * largestPage;
 
 struct PageForm {
     bool isA8R8G8B8;  // else DXT1
@@ -94,9 +95,9 @@ struct CLightmapsSet::LightmapPage {
             reader.closeChunk();
             const PageForm level = form.level(i);
             if (uint64_t{level.rowSize()} * level.rowCount() > uint64_t{size} * bestCompression) throw read_error();
-            texelsLeft += size * texelsPerByte;
         }
         const uint64_t texels = uint64_t{form.width} * form.height;
+        if (texels <= texelsOfBakedPage) return;
         if (texels > texelsLeft) throw read_error();
         texelsLeft -= texels;
     }

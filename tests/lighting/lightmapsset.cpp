@@ -123,24 +123,22 @@ TEST(LightmapsSet, SurvivesDamagedFiles) {
     EXPECT_THROW(load(rooms.textures, bytes), read_error);
 }
 
-// Those of black pages take a hundredth of a bit each in the file, baked ones about a byte.
-TEST(LightmapsSet, RefusesMoreTexelsThanAnyGeometryHas) {
-    const auto storePages = [](uint32_t count, uint32_t compression) {
-        constexpr uint32_t width = 1 << 14, height = 1 << 13;
+// Black and even pages take a hundredth of a bit for each texel.
+TEST(LightmapsSet, ReadsAllPagesOfABakeButFewLargerOnes) {
+    const auto storeBlackPages = [](uint32_t count, uint32_t width, uint32_t height) {
         CMemoryWriteStream stream;
         CChunkWriter writer(stream);
         writer.beginChunk(0);
         writer.writeValue<uint32_t>(count);
-        for (uint32_t slot = 0; slot < count * 2; ++slot) {
-            const bool hasPage = slot % 2 == 0;
-            writer.writeBool(hasPage);
-            if (!hasPage) continue;
+        for (uint32_t slot = 0; slot < 2 * count; ++slot) {
+            writer.writeBool(slot % 2);  // DXT1, without an exponent
+            if (slot % 2 == 0) continue;
             writer.beginChunk(0);
             writer.writeBool(false);
             writer.writeValue<uint32_t>(width);
             writer.writeValue<uint32_t>(height);
             for (uint32_t level = 0; level < 4; ++level) {
-                const std::string packed((width >> level) * (height >> level) / 2 / compression, 0);
+                const std::string packed((width >> level) * (height >> level) / 2 / 1000, 0);
                 writer.writeValue<uint32_t>(packed.size());
                 writer.beginChunk(0);
                 writer.writeBlock(packed.data(), packed.size());
@@ -152,9 +150,9 @@ TEST(LightmapsSet, RefusesMoreTexelsThanAnyGeometryHas) {
         return stream.bytes;
     };
     TestRooms rooms;
-    EXPECT_EQ(load(rooms.textures, storePages(2, 1000)).getLightmapCount(), 2u);
-    EXPECT_THROW(load(rooms.textures, storePages(3, 1000)), read_error);
-    EXPECT_EQ(load(rooms.textures, storePages(3, 8)).getLightmapCount(), 3u);
+    EXPECT_EQ(load(rooms.textures, storeBlackPages(1000, 1 << 10, 1 << 10)).getLightmapCount(), 1000u);
+    EXPECT_EQ(load(rooms.textures, storeBlackPages(2, 1 << 14, 1 << 13)).getLightmapCount(), 2u);
+    EXPECT_THROW(load(rooms.textures, storeBlackPages(3, 1 << 14, 1 << 13)), read_error);
 }
 
 TEST(LightmapsSet, ExportsItsPages) {
