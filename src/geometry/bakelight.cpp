@@ -13,7 +13,7 @@ namespace renderer {
 namespace {
 
 using CMaterial = CGeomImportData::CMaterial;
-using FaceLightings = std::vector<std::unique_ptr<CFaceLighting>>;  // null for faces without lightmaps
+using FaceLightings = std::vector<std::unique_ptr<CFaceLighting>>;
 
 // Light would end up on other faces, and nobody could tell why.
 void requireSameFaces(ILightmapObject& object, const CGeomImportData& mesh) {
@@ -52,8 +52,7 @@ public:
           mesh_(mesh),
           offsets_(mesh.getFaceOffsets()) {}
 
-    // This is what takes the time. The pictures for each type, in the order of `users`: the texels that they are made
-    // of take thirty times their memory, and are there for one material at a time.
+    // This is what takes the time. The pictures for each type, in the order of `users`.
     std::vector<CFacePictures> lightFaces(const LightUsers& users) const {
         std::vector<CFacePictures> pictures;
         for (const auto& [type, materials] : users) pictures.emplace_back(request_, type, offsets_.back());
@@ -66,19 +65,22 @@ public:
 
         for (uint32_t i = 0; i < quantities.size(); ++i) {
             if (!quantities[i]) continue;
-            FaceLightings lights(offsets_.back());
-            const float own = mesh_.materials[i]->getSurfaceArea();
-            CProgressPart part(request_.progress, done / area, own / area);
-            const std::vector<CLightmapBuilderScene::TexelFace> faces = prepareFaces(i, lights);
-            scene_.lightTexels(quantities[i], request_.channel, request_.object, faces,
-                               request_.progress ? &part : nullptr);
-            for (size_t kind = 0; const auto& [type, materials] : users) {
-                if (std::ranges::find(materials, i) != materials.end())
-                    for (uint32_t face = offsets_[i]; face < offsets_[i + 1]; ++face)
-                        pictures[kind].add(face, *lights[face]);
-                ++kind;
+            const float ofFace =
+                mesh_.materials[i]->getSurfaceArea() / static_cast<float>(offsets_[i + 1] - offsets_[i]);
+            for (uint32_t first = offsets_[i]; first < offsets_[i + 1];) {
+                const FaceLightings lights = prepareFaces(i, first);
+                const float own = ofFace * static_cast<float>(lights.size());
+                CProgressPart part(request_.progress, done / area, own / area);
+                lightTexels(quantities[i], first, lights, request_.progress ? &part : nullptr);
+                for (size_t kind = 0; const auto& [type, materials] : users) {
+                    if (std::ranges::find(materials, i) != materials.end())
+                        for (uint32_t face = 0; face < lights.size(); ++face)
+                            pictures[kind].add(first + face, *lights[face]);
+                    ++kind;
+                }
+                first += static_cast<uint32_t>(lights.size());
+                done += own;
             }
-            done += own;
         }
         if (request_.progress) request_.progress->report(1);
         return pictures;
@@ -149,19 +151,30 @@ public:
     }
 
 private:
-    std::vector<CLightmapBuilderScene::TexelFace> prepareFaces(uint32_t material, FaceLightings& lights) const {
+    // Those of a material from `first` on. Texels take thirty times the memory of the pictures that they become, so
+    // that only some faces have theirs at a time.
+    FaceLightings prepareFaces(uint32_t material, uint32_t first) const {
+        constexpr size_t manyTexels = 1 << 17;
         const MaterialMesh& mesh = mesh_.materials[material]->mesh();
         const auto detail = static_cast<float>(request_.detail);
-        std::vector<CLightmapBuilderScene::TexelFace> faces;
-        for (uint32_t face = offsets_[material]; const auto& [a, b, c] : mesh.faces) {
-            const CVector3 &first = mesh.positions[a], &second = mesh.positions[b], &third = mesh.positions[c];
-            const float density = chooseDensity(first, second, third, request_.atlas.density[face]);
-            const auto corners = layFlat(first, second, third, density * detail);
-            lights[face] = std::make_unique<CFaceLighting>(corners, request_.atlas.minChartSize * detail);
-            faces.push_back({face, lights[face].get()});
-            ++face;
+        FaceLightings lights;
+        size_t texels = 0;
+        for (uint32_t face = first; face < offsets_[material + 1] && texels < manyTexels; ++face) {
+            const auto& [a, b, c] = mesh.faces[face - offsets_[material]];
+            const CVector3 &one = mesh.positions[a], &two = mesh.positions[b], &three = mesh.positions[c];
+            const float density = chooseDensity(one, two, three, request_.atlas.density[face]);
+            const auto corners = layFlat(one, two, three, density * detail);
+            lights.push_back(std::make_unique<CFaceLighting>(corners, request_.atlas.minChartSize * detail));
+            texels += lights.back()->coverage().size();
         }
-        return faces;
+        return lights;
+    }
+
+    void lightTexels(uint32_t quantities, uint32_t first, const FaceLightings& lights,
+                     IProgressCallback* progress) const {
+        std::vector<CLightmapBuilderScene::TexelFace> faces;
+        for (const auto& light : lights) faces.push_back({first + static_cast<uint32_t>(faces.size()), light.get()});
+        scene_.lightTexels(quantities, request_.channel, request_.object, faces, progress);
     }
 
     const BakeRequest& request_;
