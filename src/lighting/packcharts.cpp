@@ -37,6 +37,7 @@ struct ChartRaster {
     CVector2 offset;  // from the chart's points to the raster
     uint32_t height = 0;
     uint32_t holes = 0;  // texels that the chart encloses, and nobody else can use
+    uint32_t taken = 0;  // these and its own
     std::vector<Column> columns;
 
     uint32_t width() const { return static_cast<uint32_t>(columns.size()); }
@@ -99,7 +100,10 @@ ChartRaster rasterizeChart(std::span<const CVector2> points, uint32_t border) {
             column.top = y;
         }
         column.covered = count > 0;
-        if (column.covered) raster.holes += column.top - column.bottom + 1 - count;
+        if (column.covered) {
+            raster.taken += column.top - column.bottom + 1;
+            raster.holes += column.top - column.bottom + 1 - count;
+        }
         raster.columns.push_back(column);
     }
     return raster;
@@ -328,33 +332,38 @@ private:
     std::vector<Columns> changes_;
 };
 
-// The smallest page that a chart could lie on, whichever way it is turned.
-uint32_t neededSize(std::span<const Chart> charts, auto sizeOf) {
-    uint32_t needed = 0;
-    for (const Chart& chart : charts) {
-        uint32_t smallest = UINT32_MAX;
-        for (const TurnedChart& turn : chart.turns) smallest = std::min(smallest, sizeOf(turn.raster));
-        needed = std::max(needed, smallest);
+// What charts need of a page at least, whichever way each of them is turned.
+struct Need {
+    uint32_t width = 0, height = 0;
+    uint64_t texels = 0;
+
+    explicit Need(std::span<const Chart> charts) {
+        for (const Chart& chart : charts) {
+            const auto least = [&](auto sizeOf) {
+                uint32_t smallest = UINT32_MAX;
+                for (const TurnedChart& turn : chart.turns) smallest = std::min(smallest, sizeOf(turn.raster));
+                return smallest;
+            };
+            width = std::max(width, least([](const ChartRaster& raster) { return raster.width(); }));
+            height = std::max(height, least([](const ChartRaster& raster) { return raster.height; }));
+            texels += least([](const ChartRaster& raster) { return raster.taken; });
+        }
     }
-    return needed;
-}
+};
 
 }  // namespace
 
 AtlasPage packCharts(IBaseMesh& mesh, const Charts& charts, const AtlasParams& params) {
     const std::vector<Chart> prepared = prepareCharts(mesh, charts, params);
     const bool hasOtherFaces = std::ranges::count(charts.chartOf, noChart) > 0;
-    const uint32_t neededWidth = neededSize(prepared, [](const ChartRaster& raster) { return raster.width(); });
-    const uint32_t neededHeight = neededSize(prepared, [](const ChartRaster& raster) { return raster.height; });
-    float area = 0;
-    for (const Chart& chart : prepared) area += chart.area;
+    const Need need(prepared);
 
     AtlasPage page;
     std::vector<Placement> placements;
     for (uint32_t height = smallestPage; height <= largestPage; height *= 2) {
         for (uint32_t width = smallestPage; width <= largestPage; width *= 2) {
             const uint32_t size = width * height;
-            if (width < neededWidth || height < neededHeight || area > static_cast<float>(size)) continue;
+            if (width < need.width || height < need.height || size < need.texels) continue;
             if (page.width && size >= page.width * page.height) continue;
             if (auto packed = PagePacker(prepared, width, height, hasOtherFaces).pack()) {
                 placements = std::move(*packed);
