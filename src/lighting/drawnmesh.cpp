@@ -31,10 +31,9 @@ std::shared_ptr<CIndexBuffer> createIndices(CIBManager& buffers, const std::vect
     return buffer;
 }
 
-// Moves the faces to where the vertex cache likes them. `places` says where each one went.
-std::vector<uint32_t> orderFaces(const std::vector<uint32_t>& indices, uint32_t vertexCount,
-                                 std::vector<uint32_t>& places) {
-    places.resize(indices.size() / 3);
+// Moves the faces to where the vertex cache likes them.
+std::vector<uint32_t> orderFaces(const std::vector<uint32_t>& indices, uint32_t vertexCount) {
+    std::vector<uint32_t> places(indices.size() / 3);
     if (!optimizeFaces32(indices, vertexCount, places)) throw std::runtime_error("a mesh has wrong indices");
     std::vector<uint32_t> ordered(indices.size());
     for (size_t face = 0; face < places.size(); ++face)
@@ -62,19 +61,16 @@ std::vector<CVector3> packVertices(std::vector<uint32_t>& indices, const CVector
 
 CDrawnMesh::CDrawnMesh(Core& core, uint32_t vertexCount, const CVector3* positions, uint32_t faceCount,
                        const uint32_t* indices, const CMatrix& placement, const uint8_t* leftOut)
-    : core_(core), placement_(placement), places_(faceCount, noFace) {
+    : core_(core), placement_(placement) {
     std::vector<uint32_t> drawn;
     for (uint32_t face = 0; face < faceCount; ++face) {
         if (leftOut && leftOut[face]) continue;
-        places_[face] = drawnCount_++;
+        ++drawnCount_;
         drawn.insert(drawn.end(), indices + size_t{3} * face, indices + size_t{3} * face + 3);
     }
     if (drawn.empty()) return;
 
-    std::vector<uint32_t> order;
-    drawn = orderFaces(drawn, vertexCount, order);
-    for (uint32_t& place : places_)
-        if (place != noFace) place = order[place];
+    drawn = orderFaces(drawn, vertexCount);
     const std::vector<CVector3> vertices = packVertices(drawn, positions, vertexCount);
     vertexCount_ = static_cast<uint32_t>(vertices.size());
     box_ = transformAabbToObb(placement, aabbFromBounds(boundsFromPoints(vertices)));
@@ -84,8 +80,7 @@ CDrawnMesh::CDrawnMesh(Core& core, uint32_t vertexCount, const CVector3* positio
     indices_ = createIndices(core.indexBuffers(), drawn, vertices.size());
 }
 
-bool CDrawnMesh::draw(const std::array<CPlane3D, 6>& planes, const CMatrix4& viewProjection,
-                      uint32_t skippedFace) const {
+bool CDrawnMesh::draw(const std::array<CPlane3D, 6>& planes, const CMatrix4& viewProjection) const {
     const auto hides = [&](const CPlane3D& plane) { return classifyObbPlane(box_, plane) > 0; };
     if (!indices_ || std::ranges::any_of(planes, hides)) return false;
 
@@ -95,19 +90,8 @@ bool CDrawnMesh::draw(const std::array<CPlane3D, 6>& planes, const CMatrix4& vie
     device.SetIndices(indices_->get());
     device.SetVertexShader(core_.internals().simpleTransform());
     setVertexShaderMatrix(device, multiplyMatrix4(expandAffineMatrix(placement_), viewProjection));
-
-    const uint32_t skipped = skippedFace < places_.size() ? places_[skippedFace] : noFace;
-    if (skipped == noFace) {
-        drawFaces(0, drawnCount_);
-    } else {
-        drawFaces(0, skipped);
-        drawFaces(skipped + 1, drawnCount_ - skipped - 1);
-    }
+    device.DrawIndexedPrimitive(D3DPT_TRIANGLELIST, 0, 0, vertexCount_, 0, drawnCount_);
     return true;
-}
-
-void CDrawnMesh::drawFaces(uint32_t first, uint32_t count) const {
-    if (count) core_.device()->DrawIndexedPrimitive(D3DPT_TRIANGLELIST, 0, 0, vertexCount_, 3 * first, count);
 }
 
 }  // namespace renderer

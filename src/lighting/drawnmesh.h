@@ -11,8 +11,6 @@ class Core;
 // A mesh of a bake scene as the device draws it: it hides the sky from what lies behind it.
 class CDrawnMesh {
 public:
-    static constexpr uint32_t noFace = 0xffffffff;
-
     // Three indices for each face. Faces that `leftOut` marks are never drawn; it may be null. Throws
     // std::runtime_error for indices beyond the positions, and BufferError.
     CDrawnMesh(Core& core, uint32_t vertexCount, const CVector3* positions, uint32_t faceCount, const uint32_t* indices,
@@ -20,16 +18,12 @@ public:
 
     // With whatever pixel shader is set. False, without a draw, for a mesh that lies in front of one of the planes:
     // those of a view look outwards.
-    bool draw(const std::array<CPlane3D, 6>& planes, const CMatrix4& viewProjection,
-              uint32_t skippedFace = noFace) const;
+    bool draw(const std::array<CPlane3D, 6>& planes, const CMatrix4& viewProjection) const;
 
 private:
-    void drawFaces(uint32_t first, uint32_t count) const;
-
     Core& core_;
     CMatrix placement_;
     CObb3D box_;
-    std::vector<uint32_t> places_;  // of each face in the buffer, or `noFace`
     uint32_t drawnCount_ = 0, vertexCount_ = 0;
     // They come back by themselves after the loss of the device. Null without a face to draw.
     std::shared_ptr<CVertexBuffer> vertices_;

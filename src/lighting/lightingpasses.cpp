@@ -54,11 +54,10 @@ public:
             if (object->drawnMesh()) occluders_.push_back(object->drawnMesh());
     }
 
-    ColorRGB measure(const CLightmapLight::Receiver& receiver, const CVector3& normal) const {
+    ColorRGB measure(const CVector3& position, const CVector3& normal) const {
         if (!system_ || (lights_.empty() && !system_->hasTexture())) return {};
-        const CDrawnMesh* const mesh = receiver.object ? receiver.object->drawnMesh() : nullptr;
         const DeviceScene scene(core_);
-        return system_->evaluate({receiver.position, normal, mesh, receiver.face}, occluders_, lights_);
+        return system_->evaluate(position, normal, occluders_, lights_);
     }
 
 private:
@@ -88,19 +87,19 @@ public:
           progress_(progress),
           guard_(*scene.tarvix_) {}
 
-    // Light from the lamps is under way to it from now on. Each side is lit a little in front of it, so far.
-    void add(TexelLighting& record, const CVector3& normal, const CLightmapLight::Receiver& receiver, float gap = 0) {
+    // Light from the lamps is under way to it from now on.
+    void add(TexelLighting& record, const CVector3& normal, const CLightmapLight::Receiver& receiver) {
         const auto [tangent, bitangent] = buildOrthonormalBasis(normal);
         record = {};
         record.basis = {tangent, bitangent, normal};
-        const Texel& texel = texels_.emplace_back(record, receiver, gap);
+        const Texel& texel = texels_.emplace_back(record, receiver);
         const auto light = [&](const CLightmapLight::Receiver& place, bool lightsFront, bool lightsReverse) {
             for (const CLightmapLight* lamp : lights_)
                 expected_ += lamp->litAll(record, *scene_.tarvix_, place, lightsFront, lightsReverse, this);
         };
-        if (gap == 0) return light(receiver, wanted(front), wanted(reverse));
-        if (wanted(front)) light(texel.placeOf(front), true, false);
-        if (wanted(reverse)) light(texel.placeOf(reverse), false, true);
+        if (receiver.object) return light(receiver, wanted(front), wanted(reverse));
+        if (wanted(front)) light({texel.inFrontOf(front)}, true, false);
+        if (wanted(reverse)) light({texel.inFrontOf(reverse)}, false, true);
     }
 
     void finish() {
@@ -116,14 +115,13 @@ private:
     struct Texel {
         TexelLighting& record;
         CLightmapLight::Receiver receiver;
-        float gap;
         // Of the sky and of light that bounced. It joins the record last, for until then rays add to that.
         std::array<std::array<ColorRGB, 3>, 2> surroundings = {};
 
-        CLightmapLight::Receiver placeOf(Side side) const {
-            CLightmapLight::Receiver place = receiver;
-            place.position += record.basis[2] * (side == front ? gap : -gap);
-            return place;
+        // Seen from there, the surface itself hides what is behind it.
+        CVector3 inFrontOf(Side side) const {
+            const float gap = gapToEdges(receiver.position);
+            return receiver.position + record.basis[2] * (side == front ? gap : -gap);
         }
     };
 
@@ -143,12 +141,11 @@ private:
     }
     void gatherSurroundings(Texel& texel, Side side) const {
         const auto towards = [&](size_t i) { return side == front ? texel.record.basis[i] : -texel.record.basis[i]; };
-        const CLightmapLight::Receiver place = texel.placeOf(side);
         for (size_t i = 0; i < 3; ++i) {
             if (channel_ != skyChannel || !(wanted(side) & LightQuantities::basisColor0 << i)) continue;
-            texel.surroundings[side][i] = sky_.measure(place, towards(i));
+            texel.surroundings[side][i] = sky_.measure(texel.inFrontOf(side), towards(i));
         }
-        const ColorRGB bounced = scene_.gatherPhotons(place.position, towards(2), object_.getGatherRadius());
+        const ColorRGB bounced = scene_.gatherPhotons(texel.receiver.position, towards(2), object_.getGatherRadius());
         for (ColorRGB& color : texel.surroundings[side]) color += bounced;
     }
 
@@ -290,7 +287,7 @@ void CLightmapBuilderScene::lightVertexRecords(uint32_t quantities, uint32_t cha
     const std::vector<CVector3> places = placeVertices(object, {positions, records.size()}, normals);
     Pass pass(*this, quantities, channel, object, uses, nullptr);
     for (size_t i = 0; i < records.size(); ++i)
-        pass.add(records[i], transformDirection(normals[i], object.placement()), {places[i]}, gapToEdges(places[i]));
+        pass.add(records[i], transformDirection(normals[i], object.placement()), {places[i]});
     pass.finish();
 }
 
@@ -307,7 +304,7 @@ void CLightmapBuilderScene::lightVertexColors(uint32_t channel, std::span<ColorR
     const SkyLight sky(*this, uses);
     std::vector<ColorRGB> surroundings(colors.size());
     for (size_t i = 0; i < colors.size(); ++i) {
-        if (channel == skyChannel) surroundings[i] = sky.measure({positions[i]}, normals[i]);
+        if (channel == skyChannel) surroundings[i] = sky.measure(positions[i], normals[i]);
         if (gatherRadius > 0) surroundings[i] += gatherPhotons(positions[i], normals[i], gatherRadius);
     }
     tarvix_->flush();
@@ -317,9 +314,8 @@ void CLightmapBuilderScene::lightVertexColors(uint32_t channel, std::span<ColorR
 void CLightmapBuilderScene::computeGridSky(IProgressCallback* progress) {
     if (!grid_) return;
     const SkyLight sky(*this, {.lightmaps = false, .grid = true});
-    grid_->addSky(
-        [&](const CVector3& position, const CVector3& direction) { return sky.measure({position}, direction); },
-        progress);
+    grid_->addSky([&](const CVector3& position, const CVector3& direction) { return sky.measure(position, direction); },
+                  progress);
 }
 
 }  // namespace renderer

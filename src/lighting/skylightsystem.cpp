@@ -165,11 +165,12 @@ bool CSkyLightSystem::hasTexture() const {
     return std::ranges::any_of(textures_, [](const TextureSourcePtr& texture) { return texture != nullptr; });
 }
 
-ColorRGB CSkyLightSystem::evaluate(const Place& place, std::span<const CDrawnMesh* const> occluders,
+ColorRGB CSkyLightSystem::evaluate(const CVector3& position, const CVector3& normal,
+                                   std::span<const CDrawnMesh* const> occluders,
                                    std::span<const IDisplayedLight* const> lights) {
     std::vector<const IDisplayedLight*> visible;
     std::ranges::copy_if(lights, std::back_inserter(visible),
-                         [&](const IDisplayedLight* light) { return light->isInFront(place.position, place.normal); });
+                         [&](const IDisplayedLight* light) { return light->isInFront(position, normal); });
     if (!hasTexture() && visible.empty()) return {};
     if (!targets_.depth) throw std::runtime_error("can't measure the light of the sky: the device is lost");
     for (const TextureSourcePtr& texture : textures_)
@@ -179,11 +180,11 @@ ColorRGB CSkyLightSystem::evaluate(const Place& place, std::span<const CDrawnMes
     const CRenderTargetState target(device);
     const ScopedPointSampler colors(core_, 0), weights(core_, 1);
     for (uint32_t i = 0; i < viewCount; ++i) {
-        const View view = lookAround(place, i);
+        const View view = lookAround(position, normal, i);
         device.SetRenderTarget(0, targets_.view.surface.get());
         device.SetDepthStencilSurface(targets_.depth.get());
         device.Clear(0, nullptr, D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL, 0, 1, 1);
-        drawOccluders(view, place, occluders);
+        drawOccluders(view, occluders);
         if (hasTexture()) drawSky(view);
         drawLights(view, visible);
         sumView(i);
@@ -194,12 +195,12 @@ ColorRGB CSkyLightSystem::evaluate(const Place& place, std::span<const CDrawnMes
     return sum / totalWeight_;
 }
 
-CSkyLightSystem::View CSkyLightSystem::lookAround(const Place& place, uint32_t view) const {
+CSkyLightSystem::View CSkyLightSystem::lookAround(const CVector3& position, const CVector3& normal,
+                                                  uint32_t view) const {
     constexpr float near = 0.001f, far = 1000;
-    const auto [right, up] = buildOrthonormalBasis(place.normal);
-    const CMatrix3 turn =
-        transformVectors3(transposeMatrix3({{right, up, place.normal}}), quatToMatrix3(viewTurns[view]));
-    const CMatrix camera = matrixFromRotationTranslation(turn, -transformDirection(place.position, turn));
+    const auto [right, up] = buildOrthonormalBasis(normal);
+    const CMatrix3 turn = transformVectors3(transposeMatrix3({{right, up, normal}}), quatToMatrix3(viewTurns[view]));
+    const CMatrix camera = matrixFromRotationTranslation(turn, -transformDirection(position, turn));
     const CMatrix4 projection = setPerspectiveFov(std::numbers::pi_v<float> / 2, 1, near, far);
 
     const float sine = std::sin(rotation_), cosine = std::cos(rotation_);
@@ -211,8 +212,7 @@ CSkyLightSystem::View CSkyLightSystem::lookAround(const Place& place, uint32_t v
 }
 
 // They clear the stencil where they stand, so that the sky stays away.
-void CSkyLightSystem::drawOccluders(const View& view, const Place& place,
-                                    std::span<const CDrawnMesh* const> occluders) const {
+void CSkyLightSystem::drawOccluders(const View& view, std::span<const CDrawnMesh* const> occluders) const {
     IDirect3DDevice9& device = *core_.device();
     const ScopedRenderState culling(device, D3DRS_CULLMODE, D3DCULL_NONE, D3DCULL_CCW);
     const ScopedRenderState stencil(device, D3DRS_STENCILENABLE, TRUE, FALSE);
@@ -220,8 +220,7 @@ void CSkyLightSystem::drawOccluders(const View& view, const Place& place,
     constexpr CVector4 black = {0, 0, 0, 1};
     device.SetPixelShader(core_.internals().simpleColor());
     device.SetPixelShaderConstantF(0, &black.x, 1);
-    for (const CDrawnMesh* mesh : occluders)
-        mesh->draw(view.planes, view.viewProjection, mesh == place.mesh ? place.face : CDrawnMesh::noFace);
+    for (const CDrawnMesh* mesh : occluders) mesh->draw(view.planes, view.viewProjection);
 }
 
 void CSkyLightSystem::drawSky(const View& view) const {

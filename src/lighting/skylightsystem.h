@@ -30,20 +30,13 @@ class CSkyLightSystem final : public IDiscardable {
 public:
     static constexpr uint32_t skyFaceCount = 6;
 
-    struct Place {
-        CVector3 position, normal;
-        // The surface itself, which does not hide its own sky.
-        const CDrawnMesh* mesh = nullptr;
-        uint32_t face = CDrawnMesh::noFace;
-    };
-
     // The shader caches are open. Throws std::runtime_error when the shaders, the weights or the targets can't be had.
     CSkyLightSystem(Shaders& shaders, Textures& textures);
 
-    // Between the device's BeginScene and EndScene. Without `occluders` the sky is open everywhere; `lights` are those
-    // that count for what is lit. Throws std::runtime_error when the device gives nothing back: black would be stored
-    // as light.
-    ColorRGB evaluate(const Place& place, std::span<const CDrawnMesh* const> occluders,
+    // At a place that is not within a surface, between the device's BeginScene and EndScene. Without `occluders` the
+    // sky is open everywhere; `lights` are those that count for what is lit. Throws std::runtime_error when the device
+    // gives nothing back: black would be stored as light.
+    ColorRGB evaluate(const CVector3& position, const CVector3& normal, std::span<const CDrawnMesh* const> occluders,
                       std::span<const IDisplayedLight* const> lights);
 
     // Faces count as in `IScene::setSkyBoxTexture`; null leaves one out.
@@ -76,8 +69,8 @@ private:
     Targets createTargets() const;
     TargetTexture createTarget(unsigned line, uint32_t edge, D3DFORMAT format) const;
     void writeVertices();
-    View lookAround(const Place& place, uint32_t view) const;
-    void drawOccluders(const View& view, const Place& place, std::span<const CDrawnMesh* const> occluders) const;
+    View lookAround(const CVector3& position, const CVector3& normal, uint32_t view) const;
+    void drawOccluders(const View& view, std::span<const CDrawnMesh* const> occluders) const;
     void drawSky(const View& view) const;
     void drawLights(const View& view, std::span<const IDisplayedLight* const> lights) const;
     void sumView(uint32_t view) const;

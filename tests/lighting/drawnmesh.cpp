@@ -24,16 +24,11 @@ TEST(DrawnMesh, LeavesOutFaces) {
     const uint32_t faces[] = {0, 1, 2, 1, 3, 2, 1, 4, 3, 4, 5, 3};
     const uint8_t leftOut[] = {0, 1, 0, 0};
     const CDrawnMesh mesh(rooms.core, 6, positions, 4, faces, {}, leftOut);
-    const auto drawnFaces = [&](uint32_t skipped) {
-        rooms.takeCalls();
-        EXPECT_TRUE(mesh.draw(everywhere, {}, skipped));
-        int count = 0;
-        for (const std::string& call : takeDraws(rooms)) count += std::stoi(call.substr(call.rfind(' ')));
-        return count;
-    };
-    EXPECT_EQ(drawnFaces(CDrawnMesh::noFace), 3);
-    EXPECT_EQ(drawnFaces(1), 3) << "it is not there anyway";
-    for (const uint32_t face : {0, 2, 3}) EXPECT_EQ(drawnFaces(face), 2) << face;
+    rooms.takeCalls();
+    EXPECT_TRUE(mesh.draw(everywhere, {}));
+    const std::vector<std::string> draws = takeDraws(rooms);
+    ASSERT_EQ(draws.size(), 1u);
+    EXPECT_EQ(std::stoi(draws[0].substr(draws[0].rfind(' '))), 3);
 
     std::array<CPlane3D, 6> planes = everywhere;
     planes[3] = {{1, 0, 0}, 1};

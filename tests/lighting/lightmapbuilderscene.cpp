@@ -391,6 +391,19 @@ TEST_F(BakeUnderSky, LightsOpenGroundInFullAndHalfOfItBesideAWall) {
     EXPECT_NEAR(lightPoint({0.01f, 0, 0}).r, 1, 0.01f);
 }
 
+// Of the half sphere around the normal that makes it look round, a part lies below the floor.
+TEST_F(BakeUnderSky, KeepsTheSkyBehindFacesThatLookRound) {
+    paintSky(0xFFFFFFFF);
+    constexpr CVector3 corners[] = {{-50, 0, -50}, {-50, 0, 50}, {50, 0, 50}, {50, 0, -50}};
+    constexpr uint32_t faces[] = {0, 1, 2, 0, 2, 3};
+    const CVector3 leaning = normalizeVector3({1, 1, 0});
+    ILightmapObject& floor = *bake->scene->addObject(4, corners, 2, faces, {}, new PlainSampler(1, {1, 1, 1}, leaning));
+    const float open = (1 + leaning.y) / 2;
+    float darkest = 1;  // that in the middle: at the edges one looks below the floor
+    for (const TexelLighting& texel : bake->light(floor, 4)) darkest = std::min(darkest, texel.basisColors[0][2].r);
+    EXPECT_NEAR(darkest, open, 0.02f);
+}
+
 TEST_F(BakeUnderSky, LeavesTheFrameOfItsHostOpen) {
     paintSky(0xFFFFFFFF);
     for (const bool inFrame : {false, true}) {

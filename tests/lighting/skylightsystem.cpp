@@ -44,10 +44,13 @@ struct SkyLight : testing::Test {
         return CDrawnMesh(kit.core, 4, corners.data(), 2, faces, {}, nullptr);
     }
 
-    ColorRGB measure(const CSkyLightSystem::Place& place, std::vector<const CDrawnMesh*> occluders = {},
+    struct Place {
+        CVector3 position, normal;
+    };
+    ColorRGB measure(const Place& place, std::vector<const CDrawnMesh*> occluders = {},
                      std::vector<const IDisplayedLight*> lights = {}) {
         const DeviceScene scene(*kit.core.device());
-        return sky->evaluate(place, occluders, lights);
+        return sky->evaluate(place.position, place.normal, occluders, lights);
     }
 
     TextureKit kit{{.configuration = TestRooms::drawing, .content = sampleDataFolder}};
@@ -71,7 +74,7 @@ TEST_F(SkyLight, IsWhatTheSurroundingsLeaveOpen) {
     const CDrawnMesh plane = mesh(ground);
     const CDrawnMesh wall = mesh({{{0, 0, -500}, {0, 500, -500}, {0, 500, 500}, {0, 0, 500}}});
     const CDrawnMesh roof = mesh({{{-500, 1, -500}, {-500, 1, 500}, {500, 1, 500}, {500, 1, -500}}});
-    const CSkyLightSystem::Place place = {{0.1f, 0, 0.05f}, up, &plane, 0};
+    const Place place = {{0.1f, 0.002f, 0.05f}, up};
     const struct {
         const char* what;
         std::vector<const CDrawnMesh*> occluders;
@@ -119,7 +122,7 @@ TEST_F(SkyLight, ComesFromWhereTheSkyIsBright) {
 TEST_F(SkyLight, SurvivesTheLossOfTheDevice) {
     paintSky(0xFFFFFFFF);
     const CDrawnMesh wall = mesh({{{0, 0, -500}, {0, 500, -500}, {0, 500, 500}, {0, 0, 500}}});
-    const CSkyLightSystem::Place place = {{0.1f, 0, 0}, up};
+    const Place place = {{0.1f, 0, 0}, up};
     const float before = measure(place, {&wall}).r;
 
     devicehooks::loseDevice(kit.core.device());
