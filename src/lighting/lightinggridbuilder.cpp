@@ -65,10 +65,19 @@ CLightingGridBuilder::CLightingGridBuilder(IPolygonSource& polygons, CTarvix& ta
     for (CVector3& vertex : vertices) vertex = transformPoint(vertex, placement);
     divide(boundsFromPoints(vertices), cellSize);
 
-    const CLightingGridBuildData::LightList& unlit = data_.lightLists.emplace().first->first;
-    data_.lightLists.begin()->second = static_cast<uint32_t>(spaces_.size());
-    data_.cells.assign(spaces_.size(), {&unlit});
+    data_.cells.resize(spaces_.size());
     findSpaces(space.tree, invertRigidMatrix(placement));
+    darken();
+}
+
+void CLightingGridBuilder::darken() {
+    data_.lights.clear();
+    data_.lightLists.clear();
+    auto& [unlit, count] = *data_.lightLists.try_emplace({}).first;
+    for (size_t cell = 0; cell < spaces_.size(); ++cell) {
+        data_.cells[cell].lights = spaces_[cell] == Space::solid ? nullptr : &unlit;
+        count += spaces_[cell] != Space::solid;
+    }
 }
 
 void CLightingGridBuilder::findSpaces(const CBSPTree& openSpace, const CMatrix& toSource) {
@@ -133,7 +142,9 @@ void CLightingGridBuilder::forEachBlock(uint32_t edge, Visit visit) const {
 }
 
 void CLightingGridBuilder::addDirLight(uint16_t light, const CVector3& direction, IProgressCallback* progress) {
-    addLight(light, progress, [&](SampleResult* result, const CVector3&, const CVector3& place) {
+    const auto& [width, height, depth] = data_.cellCounts;
+    const CellRange everywhere = {{}, {width - 1, height - 1, depth - 1}};
+    addLight(light, everywhere, progress, [&](SampleResult* result, const CVector3&, const CVector3& place) {
         tarvix_.castShadow(result, {place, -direction}, sunDistance, nullptr, tarvix::ITarvix::none,
                            tarvix::ITarvix::fromSurface);
     });
@@ -143,7 +154,14 @@ void CLightingGridBuilder::addPointLight(uint16_t light, const CLightmapLightPoi
     // Things that move get light only where it is stronger than what surfaces store.
     const float excess = averageColor(lamp.description().color) * 25.5f - 1;
     const float reach = excess > 0 ? lamp.radius() * std::sqrt(excess) : 0;
-    addLight(light, progress, [&](SampleResult* result, const CVector3& center, const CVector3& place) {
+    CellRange reached;
+    for (size_t axis = 0; axis < 3; ++axis) {
+        const float middle = (lamp.position()[axis] - data_.origin[axis]) / data_.cellSize[axis],
+                    cells = reach / data_.cellSize[axis] + 1, last = static_cast<float>(data_.cellCounts[axis] - 1);
+        reached.first[axis] = static_cast<uint32_t>(std::clamp(middle - cells, 0.0f, last));
+        reached.last[axis] = static_cast<uint32_t>(std::clamp(middle + cells, 0.0f, last));
+    }
+    addLight(light, reached, progress, [&](SampleResult* result, const CVector3& center, const CVector3& place) {
         // A cell more on each side, so that the light does not end within one.
         const float gap = sqDistPointAabb(lamp.position(), {center, data_.cellSize});
         if (reach == 0 || gap > reach * reach) return result->finish({}, 1);
@@ -213,35 +231,45 @@ void CLightingGridBuilder::addIndirectLight(uint32_t channel, uint32_t rayCount,
     }
 }
 
-// castSample(result, middle of the cell, place) for each sample of the open cells.
+// castSample(result, middle of the cell, place) for each sample of the open cells in a range. The others are dark.
 template <typename Cast>
-void CLightingGridBuilder::addLight(uint16_t light, IProgressCallback* progress, Cast castSample) {
-    std::vector<CellLighting> lighting(spaces_.size());
-    CCountedProgress counted(progress, uint64_t{8} * spaces_.size());
+void CLightingGridBuilder::addLight(uint16_t light, const CellRange& range, IProgressCallback* progress,
+                                    Cast castSample) {
+    data_.lights.push_back(light);
+    std::vector<size_t> cells;
+    for (uint32_t z = range.first[2]; z <= range.last[2]; ++z)
+        for (uint32_t y = range.first[1]; y <= range.last[1]; ++y)
+            for (uint32_t x = range.first[0]; x <= range.last[0]; ++x) {
+                const size_t cell = (size_t{z} * data_.cellCounts[1] + y) * data_.cellCounts[0] + x;
+                if (spaces_[cell] != Space::solid) cells.push_back(cell);
+            }
+
+    std::vector<CellLighting> lighting(cells.size());
+    CCountedProgress counted(progress, uint64_t{8} * cells.size());
     const CTarvix::CancelOnExit guard(tarvix_);
-    const auto cast = [&](size_t cell, const CVector3& place, uint8_t eighths) {
-        castSample(new SampleResult(lighting[cell], eighths, counted), cellCenter(cell), place);
-    };
-    for (size_t cell = 0; cell < spaces_.size(); ++cell) {
-        const CVector3 corner = cellCorner(cell), quarter = data_.cellSize * 0.25f;
-        if (spaces_[cell] == Space::solid) counted.countDone(8);
-        if (spaces_[cell] == Space::open) cast(cell, corner + quarter * 2, 255);
-        if (spaces_[cell] != Space::partial) continue;
-        for (uint32_t i = 0; i < 8; ++i) {
-            const CVector3 offset = {quarter.x * (i & 1 ? 3.0f : 1.0f), quarter.y * (i & 2 ? 3.0f : 1.0f),
-                                     quarter.z * (i & 4 ? 3.0f : 1.0f)};
-            cast(cell, corner + offset, static_cast<uint8_t>(1 << i));
+    for (size_t i = 0; i < cells.size(); ++i) {
+        const CVector3 corner = cellCorner(cells[i]), center = cellCenter(cells[i]), quarter = data_.cellSize * 0.25f;
+        const auto cast = [&](const CVector3& place, uint8_t eighths) {
+            castSample(new SampleResult(lighting[i], eighths, counted), center, place);
+        };
+        if (spaces_[cells[i]] == Space::open) {
+            cast(center, 255);
+            continue;
+        }
+        for (uint32_t eighth = 0; eighth < 8; ++eighth) {
+            const CVector3 offset = {quarter.x * (eighth & 1 ? 3.0f : 1.0f), quarter.y * (eighth & 2 ? 3.0f : 1.0f),
+                                     quarter.z * (eighth & 4 ? 3.0f : 1.0f)};
+            cast(corner + offset, static_cast<uint8_t>(1 << eighth));
         }
     }
     tarvix_.flush();
 
     ListSteps steps;
-    for (size_t cell = 0; cell < spaces_.size(); ++cell) {
-        if (spaces_[cell] == Space::solid) continue;
-        const auto& [mask, sum] = lighting[cell];
+    for (size_t i = 0; i < cells.size(); ++i) {
+        const auto& [mask, sum] = lighting[i];
         const int reached = 8 - std::popcount(mask);
         const auto share = static_cast<uint8_t>(reached ? sum / reached : 0);
-        addToList(cell, {light, share ? mask : uint8_t{255}, share}, steps);
+        if (share) addToList(cells[i], {light, mask, share}, steps);
     }
 }
 

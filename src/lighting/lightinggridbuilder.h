@@ -2,6 +2,7 @@
 
 #include "foundation/random.h"
 #include "geomath/bsptree.h"
+#include "lighting/lightinggrid.h"
 #include "lighting/lightinggridbuilddata.h"
 #include "lighting/tarvix.h"
 
@@ -22,6 +23,8 @@ public:
     // Whether the polygons face inwards: then all that is beyond them counts as open.
     bool isOpenBeyond() const { return isOpenBeyond_; }
 
+    // Forgets the lights.
+    void darken();
     // `light` is its place among the lights of the bake. `progress` may be null.
     void addDirLight(uint16_t light, const CVector3& direction, IProgressCallback* progress);
 
@@ -47,9 +50,9 @@ private:
     template <typename Visit>
     void forEachBlock(uint32_t edge, Visit visit) const;
     template <typename Cast>
-    void addLight(uint16_t light, IProgressCallback* progress, Cast castSample);
+    void addLight(uint16_t light, const CellRange& range, IProgressCallback* progress, Cast castSample);
     // From a list, by what a light adds to it, to the longer one. Most cells take the same steps.
-    using ListPlace = std::map<CLightingGridBuildData::LightList, uint32_t>::iterator;
+    using ListPlace = decltype(CLightingGridBuildData::lightLists)::iterator;
     using ListSteps = std::map<std::pair<const CLightingGridBuildData::LightList*, CLightingGridBuildData::CellLight>,
                                std::pair<ListPlace, ListPlace>>;
     void addToList(size_t cell, const CLightingGridBuildData::CellLight& light, ListSteps& steps);

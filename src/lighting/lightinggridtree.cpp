@@ -1,9 +1,9 @@
+#include "foundation/errors.h"
 #include "foundation/packedvalues.h"
 #include "lighting/lightinggrid.h"
 #include "lighting/lightinggridbuilddata.h"
 
 #include <bit>
-#include <unordered_map>
 
 namespace renderer {
 
@@ -24,7 +24,7 @@ bool isClose(const ColorRGB& a, const ColorRGB& b, float limit) {
 }
 
 struct Region {
-    const LightList* lights;  // null in trees of groups
+    const LightList* lights;  // null within walls, and in trees of groups
     ColorRGB color;
 };
 
@@ -114,46 +114,23 @@ private:
     RegionOf regionOf_;
 };
 
-std::string packLightList(const LightList& list, bool withShares) {
-    std::string bytes;
+// As a leaf finds it in the pool: with all lights that were asked.
+std::string packLightList(const LightList& list, std::span<const uint16_t> lights) {
+    std::string bytes, shares;
     const auto add16 = [&](size_t value) {
         bytes += static_cast<char>(value);
         bytes += static_cast<char>(value >> 8);
     };
-    add16(list.size());
-    for (const auto& entry : list) {
-        add16(entry.light);
-        bytes += static_cast<char>(entry.shadowMask);
+    add16(lights.size());
+    for (auto next = list.begin(); const uint16_t light : lights) {
+        const bool isReached = next != list.end() && next->light == light;
+        add16(light);
+        bytes += static_cast<char>(isReached ? next->shadowMask : 255);
+        shares += static_cast<char>(isReached ? next->share : 0);
+        next += isReached;
     }
-    if (withShares)
-        for (const auto& entry : list) bytes += static_cast<char>(entry.share);
-    return bytes;
+    return list.empty() ? bytes : bytes + shares;
 }
-
-// Packed lists, one behind the other. A list may also lie within others. There can be tens of thousands, so that each
-// is looked up by its beginning.
-class LightListPool {
-public:
-    const std::string& bytes() const { return bytes_; }
-
-    // The first place of a list. One that is nowhere is added.
-    uint32_t findOrAdd(const std::string& list) {
-        for (const uint32_t place : places_[list.substr(0, keySize)])
-            if (bytes_.compare(place, list.size(), list) == 0) return place;
-        const auto end = static_cast<uint32_t>(bytes_.size());
-        bytes_ += list;
-        for (; known_ + keySize <= bytes_.size(); ++known_) places_[bytes_.substr(known_, keySize)].push_back(known_);
-        return end;
-    }
-
-private:
-    // The number of lights and the first one. Only the empty list is shorter, and comes before all others.
-    static constexpr size_t keySize = 5;
-
-    std::string bytes_;
-    std::unordered_map<std::string, std::vector<uint32_t>> places_;  // by the bytes that stand there
-    uint32_t known_ = 0;                                             // how many places it has
-};
 
 }  // namespace
 
@@ -161,25 +138,34 @@ CLightingGrid::CLightingGrid(const CLightingGridBuildData& data, std::span<const
     : lights_(lightIdentifiers.begin(), lightIdentifiers.end()),
       origin_(data.origin),
       cellSize_(data.cellSize),
-      cellCounts_(data.cellCounts),
-      lightListCount_(static_cast<uint32_t>(data.lightLists.size())) {
+      cellCounts_(data.cellCounts) {
     for (const auto& [channel, colors] : data.layers) {
         GridTreeBuilder tree(cellCounts_, [&](size_t cell) { return Region{nullptr, colorOf(colors[cell])}; });
         Group& group = groups_.emplace_back(Group{channel, std::move(tree.nodes), {}});
         for (const Region& leaf : tree.leaves) group.colors.push_back(packColor(leaf.color));
     }
 
-    LightListPool pool;
+    // Without a light, open space is like a wall.
+    const auto listOf = [&](const CLightingGridBuildData::Cell& cell) {
+        return data.lights.empty() ? nullptr : cell.lights;
+    };
     std::map<const LightList*, uint32_t> references;
-    for (const auto& [list, cellCount] : data.lightLists) {
-        const bool withShares = std::ranges::any_of(list, [](const auto& entry) { return entry.shadowMask != 255; });
-        references[&list] = pool.findOrAdd(packLightList(list, withShares)) | (withShares ? listHasShares : 0);
-    }
-    lightLists_.assign(pool.bytes().begin(), pool.bytes().end());
+    const auto addList = [&](const LightList* list, const std::string& packed, uint32_t flags) {
+        if (lightLists_.size() + packed.size() > listHasShares)
+            throw gen_exception("the lighting grid has too many regions and lights");
+        references[list] = static_cast<uint32_t>(lightLists_.size()) | flags;
+        lightLists_.insert(lightLists_.end(), packed.begin(), packed.end());
+    };
+    if (std::ranges::any_of(data.cells, [&](const auto& cell) { return !listOf(cell); }))
+        addList(nullptr, packLightList({}, {}), 0);
+    for (const auto& [list, cellCount] : data.lightLists)
+        if (!data.lights.empty() && cellCount > 0)
+            addList(&list, packLightList(list, data.lights), list.empty() ? 0 : listHasShares);
+    lightListCount_ = static_cast<uint32_t>(references.size());
 
     GridTreeBuilder tree(cellCounts_, [&](size_t index) {
         const CLightingGridBuildData::Cell& cell = data.cells[index];
-        return Region{cell.lights, colorOf(cell.skyColor) + colorOf(cell.indirectColor)};
+        return Region{listOf(cell), colorOf(cell.skyColor) + colorOf(cell.indirectColor)};
     });
     nodes_ = std::move(tree.nodes);
     for (const Region& leaf : tree.leaves) leaves_.push_back({references.at(leaf.lights), packColor(leaf.color)});

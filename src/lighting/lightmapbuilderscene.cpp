@@ -238,6 +238,7 @@ void CLightmapBuilderScene::computeGridGlobalIllumination(uint32_t group, uint32
 
 void CLightmapBuilderScene::addGridLights(IProgressCallback* progress) {
     if (!grid_) return;
+    grid_->darken();
     const auto total = static_cast<float>(lights_.size());
     for (size_t i = 0; i < lights_.size(); ++i) {
         if (!lights_[i]->affectsGrid()) continue;

@@ -14,11 +14,11 @@ TEST(LightingGridBuild, JoinsCellsThatAreAlike) {
     CLightingGridBuildData data;
     data.cellSize = {1, 1, 1};
     data.cellCounts = {8, 2, 2};
-    const auto* const dark = &data.lightLists.emplace(CLightingGridBuildData::LightList(), 16).first->first;
+    data.lights = {1};
     const auto* const lit = &data.lightLists.emplace(CLightingGridBuildData::LightList{{1, 0, 16}}, 16).first->first;
     for (uint32_t i = 0; i < 32; ++i) {
         const bool left = i % 8 < 4;
-        data.cells.push_back({left ? dark : lit, pack({0.5f, 0, 0}), pack({0, left ? 0.25f : 0.5f, 0})});
+        data.cells.push_back({left ? nullptr : lit, pack({0.5f, 0, 0}), pack({0, left ? 0.25f : 0.5f, 0})});
         data.layers[3].push_back(pack({i % 8 == 7 ? 1.0f : 0.0f, 0, 0}));
     }
     const uint32_t identifiers[] = {10, 20};
@@ -48,6 +48,7 @@ TEST(LightingGridBuild, KeepsTensOfThousandsOfLightLists) {
     CLightingGridBuildData data;
     data.cellSize = {1, 1, 1};
     data.cellCounts = {edge, edge, edge};
+    data.lights = {0, 1, 2};
     for (uint32_t i = 0; i < edge * edge * edge; ++i) {
         const auto mask = static_cast<uint8_t>(i >> 5), share = static_cast<uint8_t>(1 + i % 32);
         const CLightingGridBuildData::LightList lights = {{0, 0, 32}, {1, mask, share}, {2, uint8_t(i >> 13), 32}};
