@@ -14,6 +14,12 @@ CLightingGrid load(std::string_view bytes) {
     return CLightingGrid(stream);
 }
 
+// By a tree that is as flat as can be.
+void joinLeaves(GridFile& file) {
+    file.nodes.clear();
+    for (uint32_t i = 1; i < file.leaves.size(); ++i) file.nodes.push_back({2 * i - 1, 2 * i, 1, 0});
+}
+
 void expectColor(const ColorRGB& color, const ColorRGB& expected) {
     EXPECT_NEAR(color.r, expected.r, 1e-3f);
     EXPECT_NEAR(color.g, expected.g, 1e-3f);
@@ -74,8 +80,7 @@ TEST(LightingGrid, RefusesWhatNoQueryCouldWalk) {
              f.lightLists.assign(0x10000, 1);  // each place begins a list of 257 times the last light
              f.leaves.clear();
              for (uint32_t i = 0; i < 10'000; ++i) f.leaves.push_back({i, 0});
-             f.nodes.clear();
-             for (uint32_t i = 1; i < f.leaves.size(); ++i) f.nodes.push_back({2 * i - 1, 2 * i, 1, 0});
+             joinLeaves(f);
          }},
         {"a group that goes round", [](GridFile& f) { f.groupNodes[0].first = 0; }},
         {"a group without leaves", [](GridFile& f) { f.groupNodes.clear(), f.groupColors.clear(); }},
@@ -123,6 +128,24 @@ TEST(LightingGrid, TellsTheLightAroundABox) {
     const LightingGridGroupQuery group = queryLightingGridGroupObb(grid, 0, {{14, 1, 0}, {1, 0.5f, 1}});
     EXPECT_FLOAT_EQ(group.volume, 4);
     expectColor(group.color, {4, 4, 0});
+}
+
+// As a level has them with as many lamps as a bake takes. Reading the list for each leaf would take seconds.
+TEST(LightingGrid, LetsManyLeavesShareManyLights) {
+    constexpr uint32_t lightCount = 0xFFFF;
+    GridFile file;
+    file.lights.resize(lightCount);
+    file.lightLists = {0xFF, 0xFF};
+    for (uint32_t i = 0; i < lightCount; ++i)
+        file.lightLists.insert(file.lightLists.end(), {uint8_t(i), uint8_t(i >> 8), uint8_t(i % 2 ? 255 : 0)});
+    file.leaves.assign(20'000, {});
+    joinLeaves(file);
+    const CLightingGrid grid = load(file.bytes());
+    LightingGridQuery result;
+    queryLightingGridObb(grid, {{14, 1, 0}, {50, 50, 50}}, result);
+    EXPECT_FLOAT_EQ(result.lights[lightCount - 1].lit, 16 * 8);
+    EXPECT_FLOAT_EQ(result.lights[lightCount - 2].reached, 16 * 8);
+    EXPECT_EQ(result.lights[lightCount - 2].lit, 0);
 }
 
 TEST(LightingGrid, IsTheSumOfItsCells) {

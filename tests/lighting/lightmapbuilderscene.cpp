@@ -442,7 +442,8 @@ TEST_F(BakeUnderSky, MakesAGridForWhatMoves) {
     scene.calculateGlobalLighting(0, {.photonsPerPower = 50000}, true, nullptr);
     scene.computeGridGlobalIllumination(3, 20, nullptr);
     host::Progress progress;
-    scene.addGridLights(&progress);
+    scene.addGridLights(nullptr);
+    scene.addGridLights(&progress);  // in place of the first ones
     EXPECT_EQ(progress.fractions.back(), 1);
 
     const ReleasePtr<ILightingGrid> grid(scene.createLightingGrid());
