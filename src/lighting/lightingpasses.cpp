@@ -254,13 +254,17 @@ std::vector<CVector3> placeVertices(const CLightmapObject& object, std::span<con
     const CVector3* const vertices = object.mesh().getVertices();
     for (uint32_t face = 0; face < object.mesh().getFaceCount(); ++face) {
         const uint32_t* const corners = object.mesh().getFaces() + size_t{3} * face;
-        const CVector3 middle = (vertices[corners[0]] + vertices[corners[1]] + vertices[corners[2]]) / 3;
         const CVector3 normal = object.getFaceNormal(face);
         for (size_t i = 0; i < 3; ++i) {
             const CVector3& corner = vertices[corners[i]];
+            const CVector3 toNext = normalizeVector3(vertices[corners[(i + 1) % 3]] - corner),
+                           toPrevious = normalizeVector3(vertices[corners[(i + 2) % 3]] - corner);
+            // Along the middle of the angle, the longer the wider it is: however narrow the faces are, their sum leads
+            // away from the edges that they end at together.
+            const CVector3 way = cross(toPrevious - toNext, normal);
             for (const uint32_t vertex :
                  std::ranges::equal_range(order, std::tuple(corner.x, corner.y, corner.z), {}, byPlace)) {
-                if (dot(normals[vertex], normal) > 0.5f) inwards[vertex] += normalizeVector3(middle - corner);
+                if (dot(normals[vertex], normal) > 0.5f) inwards[vertex] += way;
             }
         }
     }

@@ -43,12 +43,14 @@ struct Bake {
     ILightmapObject& addFloor(float height, float opacity = 1) {
         return add({-5, height, -5}, {0, 0, 10}, {10, 0, 0}, opacity);
     }
-    // Around 4 x 4 x 4 above the origin; all sides face inwards. The one at x = -2 is red.
-    std::vector<ILightmapObject*> addRoom() {
+    // A closed one above the origin; all sides face inwards. The one at negative x is red.
+    std::vector<ILightmapObject*> addRoom(float width = 4, float height = 4) {
         constexpr ColorRGB white = {0.8f, 0.8f, 0.8f}, red = {0.8f, 0, 0};
-        return {&add({-2, 0, -2}, {0, 0, 4}, {4, 0, 0}, 1, white), &add({-2, 4, -2}, {4, 0, 0}, {0, 0, 4}, 1, white),
-                &add({-2, 0, -2}, {0, 4, 0}, {0, 0, 4}, 1, red),   &add({2, 0, -2}, {0, 0, 4}, {0, 4, 0}, 1, white),
-                &add({-2, 0, -2}, {4, 0, 0}, {0, 4, 0}, 1, white), &add({-2, 0, 2}, {0, 4, 0}, {4, 0, 0}, 1, white)};
+        const float side = width / 2;
+        const CVector3 x = {width, 0, 0}, y = {0, height, 0}, z = {0, 0, width};
+        return {&add({-side, 0, -side}, z, x, 1, white), &add({-side, height, -side}, x, z, 1, white),
+                &add({-side, 0, -side}, y, z, 1, red),   &add({side, 0, -side}, z, y, 1, white),
+                &add({-side, 0, -side}, x, y, 1, white), &add({-side, 0, side}, y, x, 1, white)};
     }
 
     // All texels of the object's faces, `edge` of them along each side.
@@ -193,11 +195,21 @@ TEST_F(BakeWithoutSky, KeepsTheSunOutOfAClosedRoom) {
             EXPECT_EQ(texel.allColor[0], ColorRGB());
             EXPECT_EQ(texel.basisColors[0][2], ColorRGB());
         }
-        const CVector3* const corners = queryInterface<IBaseMesh>(side)->getVertices();
-        const std::vector<CVector3> normals(4, CLightmapBuilderScene::surfaceOf(*side).getNormal(0, 0, 0));
-        std::array<TexelLighting, 4> vertices;
-        bake.scene->lightVertexRecords(allOfFront, 0, *side, vertices, corners, normals.data());
-        for (const TexelLighting& vertex : vertices) EXPECT_EQ(vertex.allColor[0], ColorRGB());
+    }
+}
+
+// Also where its walls are long and low.
+TEST_F(BakeWithoutSky, KeepsTheSunFromTheCornersOfAClosedRoom) {
+    bake.scene->addDirectionalLight("sun", normalizeVector3({1, -0.5f, 0.25f}), {1, 1, 1}, 1, 0, 0);
+    for (const float width : {4.0f, 150.0f}) {
+        for (ILightmapObject* const side : bake.addRoom(width, 3)) {
+            const CVector3* const corners = queryInterface<IBaseMesh>(side)->getVertices();
+            const std::vector<CVector3> normals(4, CLightmapBuilderScene::surfaceOf(*side).getNormal(0, 0, 0));
+            std::array<TexelLighting, 4> vertices;
+            bake.scene->lightVertexRecords(allOfFront, 0, *side, vertices, corners, normals.data());
+            for (const TexelLighting& vertex : vertices) EXPECT_EQ(vertex.allColor[0], ColorRGB()) << width;
+        }
+        while (bake.scene->getObjectCount() > 0) bake.scene->removeObject(bake.scene->getObject(0));
     }
 }
 
