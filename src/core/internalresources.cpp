@@ -88,7 +88,7 @@ struct PlainTexture {
 constexpr PlainTexture plainTextures[] = {
     {"black",       D3DFMT_X8R8G8B8, 0x00000000},
     {"white",       D3DFMT_X8R8G8B8, 0xFFFFFFFF},
-    {"grey",        D3DFMT_A8R8G8B8, 0x007F7F7F},
+    {"grey",        D3DFMT_A8R8G8B8, 0x007F7F7F},  // no light, where that has a sign: alpha is its exponent
     {"transparent", D3DFMT_A8R8G8B8, 0x00000000},
 };
 // clang-format on
