@@ -14,14 +14,20 @@ public:
 
     virtual void setLights(const CReceiverLightSet& lights, bool perVertex) = 0;
 
-    // The box is the object's, or the material's, in the world.
-    virtual void submit(CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,
-                        CScenePassQueue& queue) = 0;
+    // The box is the object's, or the material's, in the world. Of an object that fades, the surface is drawn by
+    // itself; its fog, and what bends the picture, weaken with its opacity.
+    void submit(CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk, CScenePassQueue& queue) {
+        submitSurface(view, box, chunk, queue);
+        if (!view.isPlanar) submitFog(box, chunk, 1, queue);
+    }
+    virtual void submitSurface(CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,
+                               CScenePassQueue& queue) = 0;
+    virtual void submitFog(const CObb3D&, IMaterialRenderChunkView&, float /*opacity*/, CScenePassQueue&) {}
     virtual void submitAlphaOnly(CViewRenderInfo&, const CObb3D&, IMaterialRenderChunkView&, CScenePassQueue&) {}
     virtual void submitDepth(CViewRenderInfo&, const CObb3D&, IMaterialRenderChunkView&, CRenderQueueSimple2&) {}
     virtual void submitFogDepth(CViewRenderInfo&, const FogVolume&, const CObb3D&, IMaterialRenderChunkView&,
                                 CRenderQueueSimple&) {}
-    virtual void submitRBuffer(CViewRenderInfo&, const CObb3D&, IMaterialRenderChunkView&, CRenderQueueSimple&) {}
+    virtual void submitRBuffer(const CObb3D&, IMaterialRenderChunkView&, float /*opacity*/, CRenderQueueSimple&) {}
 
     // A caster draws itself into its first map, receivers into the second, then their shadows. `adds` keeps what other
     // batches have drawn.

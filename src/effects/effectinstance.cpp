@@ -105,16 +105,17 @@ CEffectCustomInstNormal* CEffectCustomInstance::findOpaque(const CViewRenderInfo
     return output.node >= 0 && output.alpha != AlphaMode::blended ? &*normal_ : nullptr;
 }
 
-void CEffectCustomInstance::submit(CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,
-                                   CScenePassQueue& queue) {
-    using enum CViewRenderInfo::Part;
-    if (view.part != fog) {
-        if (CEffectCustomInstNormal* const opaque = findOpaque(view))
-            opaque->submit(view, box, chunk, queue);
-        else if (drawn_.effect.summary().colorFor(view).node >= 0)
-            blend_->submit(view, box, chunk, queue);
-    }
-    if (fog_ && !view.isPlanar && view.part != surfaces) fog_->submit(box, chunk, queue);
+void CEffectCustomInstance::submitSurface(CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,
+                                          CScenePassQueue& queue) {
+    if (CEffectCustomInstNormal* const opaque = findOpaque(view))
+        opaque->submit(view, box, chunk, queue);
+    else if (drawn_.effect.summary().colorFor(view).node >= 0)
+        blend_->submit(view, box, chunk, queue);
+}
+
+void CEffectCustomInstance::submitFog(const CObb3D& box, IMaterialRenderChunkView& chunk, float opacity,
+                                      CScenePassQueue& queue) {
+    if (fog_) fog_->submit(box, chunk, opacity, queue);
 }
 
 void CEffectCustomInstance::submitAlphaOnly(CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,
@@ -132,9 +133,9 @@ void CEffectCustomInstance::submitFogDepth(CViewRenderInfo& view, const FogVolum
     if (CEffectCustomInstNormal* const opaque = findOpaque(view)) opaque->submitFogDepth(fog, box, chunk, queue);
 }
 
-void CEffectCustomInstance::submitRBuffer(CViewRenderInfo&, const CObb3D& box, IMaterialRenderChunkView& chunk,
+void CEffectCustomInstance::submitRBuffer(const CObb3D& box, IMaterialRenderChunkView& chunk, float opacity,
                                           CRenderQueueSimple& queue) {
-    if (rBuffer_) rBuffer_->submit(box, chunk, queue);
+    if (rBuffer_) rBuffer_->submit(box, chunk, opacity, queue);
 }
 
 void CEffectCustomInstance::submitShadowDepth(CViewRenderInfo& view, const ShadowMapRecord& map, const CMatrix& world) {

@@ -15,15 +15,16 @@ public:
     CEffectCustomInstance(const CEffectCustomBase& effect, CEffectParameters& material, CEffectRenderData& object);
 
     void setLights(const CReceiverLightSet& lights, bool perVertex) override;
-    void submit(CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,
-                CScenePassQueue& queue) override;
+    void submitSurface(CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,
+                       CScenePassQueue& queue) override;
+    void submitFog(const CObb3D& box, IMaterialRenderChunkView& chunk, float opacity, CScenePassQueue& queue) override;
     void submitAlphaOnly(CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,
                          CScenePassQueue& queue) override;
     void submitDepth(CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,
                      CRenderQueueSimple2& queue) override;
     void submitFogDepth(CViewRenderInfo& view, const FogVolume& fog, const CObb3D& box, IMaterialRenderChunkView& chunk,
                         CRenderQueueSimple& queue) override;
-    void submitRBuffer(CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,
+    void submitRBuffer(const CObb3D& box, IMaterialRenderChunkView& chunk, float opacity,
                        CRenderQueueSimple& queue) override;
     void submitShadowDepth(CViewRenderInfo& view, const ShadowMapRecord& map, const CMatrix& world) override;
     void submitSecondDepth(CViewRenderInfo& view, const ShadowMapRecord& map, const CMatrix& world) override;

@@ -50,8 +50,10 @@ CEffectCustomInstFog::CEffectCustomInstFog(const DrawnMaterial& drawn)
       drawsBothSides_(core_.capabilities().twoSidedStencil && core_.getProfile().allowsPS30()),
       things_(core_) {}
 
-void CEffectCustomInstFog::submit(const CObb3D& box, IMaterialRenderChunkView& chunk, CScenePassQueue& queue) {
+void CEffectCustomInstFog::submit(const CObb3D& box, IMaterialRenderChunkView& chunk, float opacity,
+                                  CScenePassQueue& queue) {
     box_ = box;
+    opacity_ = opacity;
     queue.sorted().addEntry(box, chunk, *this);
 }
 
@@ -72,9 +74,7 @@ void CEffectCustomInstFog::draw(IRenderChunkView& chunk, CViewRenderInfo& view, 
     device.SetSamplerState(0, D3DSAMP_MINFILTER, D3DTEXF_POINT);
     device.SetSamplerState(0, D3DSAMP_MAGFILTER, D3DTEXF_POINT);
     device.SetTexture(0, target.texture);
-    CVector4 color = colorConstant(draw.fog);
-    color.w *= view.fogOpacity;
-    drawQuad(view, *fogShader, color);
+    drawQuad(view, *fogShader, colorConstant(draw.fog));
     device.SetTexture(0, nullptr);  // it is the target of the next fog
 }
 
@@ -88,6 +88,7 @@ void CEffectCustomInstFog::writeDepths(const Draw& draw, const IEffectSceneView:
     target.texture->GetSurfaceLevel(0, level.put());
     device.SetRenderTarget(0, target.surface ? target.surface : level.get());
     device.SetViewport(&viewport);
+    // All of it: where pixels have samples, drivers may reach a row and a column beyond the rectangle.
     device.Clear(0, nullptr, D3DCLEAR_TARGET, 0, 1, 0);
     setScissor(device, rectangle, draw.view);
 
@@ -197,7 +198,7 @@ CVector4 CEffectCustomInstFog::colorConstant(const FogVolume& fog) const {
             return local ? *local->vectors[binding.number] : drawn_.material.vectors[binding.number];
         return {local ? *local->floats[binding.number] : drawn_.material.floats[binding.number]};
     };
-    const CVector3 tint = value(color) * value(density).x;
+    const CVector3 tint = value(color) * value(density).x * opacity_;
     return {tint.x, tint.y, tint.z, (fog.far - fog.near) * value(multiplier).x * 8};
 }
 

@@ -15,7 +15,7 @@ public:
     CEffectCustomInstFog(const CEffectCustomInstFog&) = delete;
     CEffectCustomInstFog& operator=(const CEffectCustomInstFog&) = delete;
 
-    void submit(const CObb3D& box, IMaterialRenderChunkView& chunk, CScenePassQueue& queue);
+    void submit(const CObb3D& box, IMaterialRenderChunkView& chunk, float opacity, CScenePassQueue& queue);
 
 private:
     struct Draw {
@@ -38,6 +38,7 @@ private:
     Core& core_;
     const bool drawsBothSides_;  // of the mesh at once
     CObb3D box_;
+    float opacity_ = 1;
     CRenderQueueSimple things_;  // that stand in the fog
 };
 

@@ -17,12 +17,13 @@ public:
           shaders_(effects.fixedShaders().get(FixedPass::plain, material.getTransformProvider().provider)) {}
 
     void setLights(const CReceiverLightSet&, bool) override {}
-    void submit(CViewRenderInfo&, const CObb3D& box, IMaterialRenderChunkView& chunk, CScenePassQueue& queue) override {
+    void submitSurface(CViewRenderInfo&, const CObb3D& box, IMaterialRenderChunkView& chunk,
+                       CScenePassQueue& queue) override {
         queue.bucket(CScenePassQueue::opaque).addItem(shaders_.key, box.center, chunk, *this);
     }
     void submitAlphaOnly(CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,
                          CScenePassQueue& queue) override {
-        submit(view, box, chunk, queue);
+        submitSurface(view, box, chunk, queue);
     }
 
 private:

@@ -182,6 +182,10 @@ void CScenePassQueue::render(CViewRenderInfo& view, SCENE_RENDER_STAT* statistic
     }
 }
 
+bool CScenePassQueue::isEmpty() const {
+    return sorted_.isEmpty() && std::ranges::all_of(buckets_, &CRenderQueueSimple::isEmpty);
+}
+
 void CScenePassQueue::clear() {
     for (CRenderQueueSimple& bucket : buckets_) bucket.clear();
     sorted_.clear();

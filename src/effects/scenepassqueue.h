@@ -52,6 +52,7 @@ public:
     // picture.
     void render(CViewRenderInfo& view, SCENE_RENDER_STAT* statistics, const std::function<void()>& host = nullptr,
                 bool writesAlpha = false);
+    bool isEmpty() const;
     void clear();
 
 private:

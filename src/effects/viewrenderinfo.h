@@ -42,9 +42,6 @@ struct CViewRenderInfo {
     bool isMirrored = false;            // triangles turn the other way round
     bool isWireframe = false;           // but quads that lay one picture over another are solid
     std::optional<CVector4> clipPlane;  // of a planar view, in the world
-    // Things that fade are drawn in two parts: their surfaces by themselves, then the fog in them.
-    enum class Part { all, surfaces, fog } part = Part::all;
-    float fogOpacity = 1;
 
     // What was drawn with it.
     uint32_t draws = 0;

@@ -26,8 +26,8 @@ bool CLitGeometryView::isInForeground() {
     return getGeometry().layer() == IScene::foreground;
 }
 
-void CMaterialGeometryView::submitOpaque(CScenePassQueue& queue, CViewRenderInfo& view) {
-    for (const Part& part : partsToDraw()) part.effect.submit(view, part.box, *this, queue);
+void CMaterialGeometryView::submitSurfaces(CScenePassQueue& queue, CViewRenderInfo& view) {
+    for (const Part& part : partsToDraw()) part.effect.submitSurface(view, part.box, *this, queue);
 }
 
 void CMaterialGeometryView::setCamera(CViewRenderInfo& view) {
@@ -37,10 +37,12 @@ void CMaterialGeometryView::setCamera(CViewRenderInfo& view) {
 
 void CMaterialGeometryView::render(CScenePassQueue& queue, CViewRenderInfo& view) {
     if (!isShownIn(view)) return;
-    if (CGeomTransparency* const transparency = getTransparency())
-        transparency->submit(*this, *this, queue, view);
-    else
-        submitOpaque(queue, view);
+    if (isOpaque()) {
+        for (const Part& part : partsToDraw()) part.effect.submit(view, part.box, *this, queue);
+    } else if (!view.isPlanar && getOpacity() > 0) {
+        getTransparency()->submit(*this, *this, queue);
+        for (const Part& part : partsToDraw()) part.effect.submitFog(part.box, *this, getOpacity(), queue);
+    }
 }
 
 void CMaterialGeometryView::renderDepth(CScenePassQueue& queue, CViewRenderInfo& view) {
@@ -60,9 +62,9 @@ void CMaterialGeometryView::renderShadowReceiver(CRenderQueueSimple2& queue, CVi
 }
 
 void CMaterialGeometryView::renderRBuffer(CRenderQueueSimple& queue, CViewRenderInfo& view) {
-    const bool isGone = getTransparency() && getTransparency()->getTransparency() == 1;
-    if (!isShownIn(view) || isGone) return;
-    for (const Part& part : partsToDraw(Faces::withHidden)) part.effect.submitRBuffer(view, part.box, *this, queue);
+    const float opacity = getOpacity();
+    if (!isShownIn(view) || opacity == 0) return;
+    for (const Part& part : partsToDraw(Faces::withHidden)) part.effect.submitRBuffer(part.box, *this, opacity, queue);
 }
 
 IEffectSceneView& CMaterialGeometryView::getSceneView() {

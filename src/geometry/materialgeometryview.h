@@ -41,7 +41,7 @@ public:
 
     using CLitGeometryView::CLitGeometryView;
 
-    void submitOpaque(CScenePassQueue& queue, CViewRenderInfo& view);
+    void submitSurfaces(CScenePassQueue& queue, CViewRenderInfo& view);
     // For entry `entry` of the geometry's scene-render list; null without one.
     virtual IDirect3DBaseTexture9* getSceneRenderTexture(uint32_t /*entry*/, uint32_t /*use*/) { return nullptr; }
 
@@ -86,6 +86,7 @@ protected:
 
 private:
     bool isShownIn(const CViewRenderInfo& view);
+    float getOpacity() { return getTransparency() ? getTransparency()->getOpacity() : 1; }
     bool isOpaque() { return !getTransparency() || getTransparency()->isOpaque(); }
     const std::vector<Part>& partsToDraw(Faces faces = Faces::visible);
 
@@ -113,8 +114,8 @@ private:
 // The transparency of a geometry with such views.
 class CMaterialTransparency : public CGeomTransparency {
 protected:
-    void submitOpaque(CGeometryView& geometryView, CScenePassQueue& queue, CViewRenderInfo& view) final {
-        static_cast<CMaterialGeometryView&>(geometryView).submitOpaque(queue, view);
+    void submitSurfaces(CGeometryView& geometryView, CScenePassQueue& queue, CViewRenderInfo& view) final {
+        static_cast<CMaterialGeometryView&>(geometryView).submitSurfaces(queue, view);
     }
 };
 

@@ -14,8 +14,6 @@ namespace renderer {
 
 namespace {
 
-constexpr float leastTransparency = 0.001f;
-
 // The geometry is drawn over a copy of the picture: where it is not, or only partly, the two are the same. It needs the
 // depth of what is around it, too.
 void startLayer(IDirect3DDevice9& device, const CRootSceneView::Targets& targets, const RECT& area) {
@@ -55,12 +53,8 @@ void CGeomTransparency::setTransparency(float transparency) {
     transparency_ = std::clamp(transparency, 0.0f, 1.0f);
 }
 
-void CGeomTransparency::submit(CGeometryView& geometryView, IRenderChunkView& chunk, CScenePassQueue& queue,
-                               CViewRenderInfo& view) {
-    if (transparency_ < leastTransparency)
-        submitOpaque(geometryView, queue, view);
-    else if (!view.isPlanar)
-        queue.sorted().addEntry(getBox(), chunk, *this, &geometryView);
+void CGeomTransparency::submit(CGeometryView& geometryView, IRenderChunkView& chunk, CScenePassQueue& queue) {
+    queue.sorted().addEntry(getBox(), chunk, *this, &geometryView);
 }
 
 void CGeomTransparency::draw(IRenderChunkView&, CViewRenderInfo& view, const void* data,
@@ -73,31 +67,21 @@ void CGeomTransparency::draw(IRenderChunkView&, CViewRenderInfo& view, const voi
     if (!clipped || !targets.layer.texture) return;
     const RECT area = toPixels(*clipped, view.width, view.height);
 
+    CScenePassQueue& queue = sceneView.layerQueue();
+    const ScopedQueue scope(queue);
+    submitSurfaces(geometryView, queue, view);
+    if (queue.isEmpty()) return;
+
     Core& core = sceneView.scene().scenes().core();
     IDirect3DDevice9& device = *core.device();
     {
         const CRenderTargetState picture(device);
         startLayer(device, targets, area);
-        CScenePassQueue& queue = sceneView.layerQueue();
-        const ScopedQueue scope(queue);
-        view.part = CViewRenderInfo::Part::surfaces;
-        submitOpaque(geometryView, queue, view);
-        view.part = CViewRenderInfo::Part::all;
         core.stateBlocks().apply(StateGroup::transparencyBegin);
         queue.render(view, statistics);
         targets.layer.resolve(device);
     }
-    blendLayer(core, *targets.layer.texture, area, view, 1 - transparency_);
-
-    // Fog needs the layer's target for itself.
-    CScenePassQueue& queue = sceneView.layerQueue();
-    const ScopedQueue scope(queue);
-    view.part = CViewRenderInfo::Part::fog;
-    view.fogOpacity = 1 - transparency_;
-    submitOpaque(geometryView, queue, view);
-    queue.sorted().render(view, statistics);
-    view.part = CViewRenderInfo::Part::all;
-    view.fogOpacity = 1;
+    blendLayer(core, *targets.layer.texture, area, view, getOpacity());
 }
 
 }  // namespace renderer

@@ -301,10 +301,9 @@ TEST_F(DrawnInstances, TakePartInOtherPasses) {
             thing.instance->submitDepth(view, thing.box, thing.surface, queue);
         });
     EXPECT_EQ(colorAt(depths, 64, 64), 0x80808080) << "half a unit away";
-    const Picture bent =
-        draw<CRenderQueueSimple>({&bending, &tested}, lookFrom(-4), [](Thing& thing, auto& view, auto& queue) {
-            thing.instance->submitRBuffer(view, thing.box, thing.surface, queue);
-        });
+    const Picture bent = draw<CRenderQueueSimple>(
+        {&bending, &tested}, lookFrom(-4),
+        [](Thing& thing, auto&, auto& queue) { thing.instance->submitRBuffer(thing.box, thing.surface, 1, queue); });
     EXPECT_EQ(colorAt(bent, 64, 64), 0xFF408000);
 }
 

@@ -1,6 +1,7 @@
 #include "geometry/geometrylevel.h"
 
 #include "bakekit.h"
+#include "box.h"
 #include "damage.h"
 #include "foundation/errors.h"
 #include "foundation/streams.h"
@@ -200,19 +201,9 @@ TEST(LevelGeometry, StandsInMist) {
     LevelKit kit(SceneKit::drawing, describeSquares());
     kit.scene->setAmbientColor({});
     kit.scene->addGeometry(kit.level.get(), IScene::normal);
-    std::ifstream file(std::string(sampleDataFolder) + "/mesh/crate.xml");
-    const std::string crate{std::istreambuf_iterator(file), {}};
-    CMemoryReadStream stream(crate);
-    IGeneric* data = nullptr;
-    const ReleasePtr<IGeometryStatic> fog(kit.geometry.createGeometryStatic(stream, nullptr, &data));
-    const ReleasePtr<IGeneric> importData(data);
-    uint64_t mist = 0;
-    parseBase36(u"MIST", mist);
-    fog->getMaterials()->getMaterial(0)->setEffect(kit.effects.findEffect(mist)->getInterface(), data);
-    kit.scene->addGeometry(fog.get(), IScene::normal);
-    // Around the near square, and so large that its front stays.
+    // Around the near square.
     const auto blueWith = [&](float length) {
-        fog->setWorldMatrix({{{8, 0, 0}, {0, 8, 0}, {0, 0, length}, {0, -4, 5 + length / 2}}});
+        const ReleasePtr<IGeometryStatic> fog(&addBox(kit, u"MIST", {-4, -4, 5}, {4, 4, 5 + length}));
         return static_cast<int>(colorAt(kit.render(), 20, 24) & 0xFF);
     };
     EXPECT_GT(blueWith(2), 10);

@@ -47,7 +47,11 @@ public:
     CGeometryImpl& getGeometry() override { return geometry_; }
     void render(CScenePassQueue& queue, CViewRenderInfo& view) override {
         const bool isVisible = !geometry_.visibility_ || geometry_.visibility_->isVisible(sceneView());
-        if (isVisible && !geometry_.bends) geometry_.submit(*this, *this, queue, view);
+        if (!isVisible || geometry_.bends) return;
+        if (geometry_.isOpaque())
+            submit(queue);
+        else if (!view.isPlanar)
+            geometry_.submit(*this, *this, queue);
     }
     void renderRBuffer(CRenderQueueSimple& queue, CViewRenderInfo&) override {
         if (geometry_.bends) queue.addItem(key_, geometry_.getBox().center, *this, *this);
@@ -93,7 +97,7 @@ void BoxGeometry::sceneChanged(CScene*) {
     visibility_ = std::make_unique<CVisObjBox>(*entity_, true);
 }
 
-void BoxGeometry::submitOpaque(CGeometryView& geometryView, CScenePassQueue& queue, CViewRenderInfo&) {
+void BoxGeometry::submitSurfaces(CGeometryView& geometryView, CScenePassQueue& queue, CViewRenderInfo&) {
     static_cast<View&>(geometryView).submit(queue);
 }
 
