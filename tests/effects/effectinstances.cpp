@@ -226,6 +226,30 @@ TEST_F(DrawnInstances, AreSeenThroughAsTheirOutputSays) {
     }
 }
 
+// At the rims of round things normals are extrapolated, and longer than 1: raised to a power, that glares.
+TEST_F(DrawnInstances, ShineNoBrighterWithLongNormals) {
+    const EffectPointLight lamp = {{1, 0, 0}, {1, 1, 1}, 2};
+    CReceiverLightSet lights;
+    lights.dynamicPoints.push_back(&lamp);
+    for (const bool hasFormula : {false, true}) {
+        Graph graph;
+        const EffectLink dark = graph.color({}), grey = graph.color({0.5f, 0.5f, 0.5f});
+        std::vector<EffectLink> colors = {dark, grey};
+        if (hasFormula) colors = {dark, dark, {}, grey};
+        const EffectLink shine = {graph.add(154, colors)};
+        graph.nodes.back().instance->getFloatParameters()->setValue(0, 60);
+        if (hasFormula) graph.set<std::string>("(N; H)", "pow(val, 60)");
+        graph.add(202, {shine});
+        for (const float size : {std::sqrt(0.5f), 0.9f}) {
+            TestMesh mesh = makeQuad();
+            for (TestCorner& corner : mesh) corner.normal = {size, 0, -size};
+            Thing wall(effects, graph, mesh);
+            wall.instance->setLights(lights, false);
+            EXPECT_NEAR(drawMiddle({&wall}, lookFrom(-4)) & 0xFF, 96, 3) << hasFormula << " " << size;
+        }
+    }
+}
+
 // Shadows on the screen lie on what has a depth, and on what is painted on that.
 TEST_F(DrawnInstances, ShowNoShadowsWhereTheyAreSeenThrough) {
     const TestLight sun({0, 0, -1, 0}, {1, 1, 1, 0});

@@ -182,8 +182,8 @@ half3 color = DynPointLightColors[%0].rgb * saturate(1 - dot(way, way));
 %2%3}
 )",
                      {i, code.carry(Interpolator::three, wayToPoint, {i}),
-                      applyFormulas(code, "color", "dot(hnormal, dir)", "dot(hnormal, normalize(-ivector + dir))"),
-                      shine(code, "hnormal", "-ivector")});
+                      applyFormulas(code, "color", "dot(normal, dir)", "dot(normal, normalize(-ivector + dir))"),
+                      shine(code, "normal", "-ivector")});
     endHighlights(code);
     code.toPixel(shadow);
     code.toPixel("}\n");
@@ -284,7 +284,7 @@ TangentSpace._13_23_33 = normal;
 {
 float3 way = %0;
 half3 dir = normalize(way);
-half4 lt = lit(dot($C, dir), dot($C, normalize(normalize($D.camera_) + dir)), (half)$p) * %1;
+half4 lt = lit(dot($C, dir), saturate(dot($C, normalize(normalize($D.camera_) + dir))), (half)$p) * %1;
 )",
                  {way, code.fill(attenuation)});
     if (code.isConnected(0)) code.toPixel("$0 += $A * lt.y;\n");
@@ -316,7 +316,7 @@ TangentSpace._21_22_23 = $D.wbinormal_;
 TangentSpace._31_32_33 = wnormal;
 bnormal = mul(bnormal, TangentSpace);
 )");
-    code.toPixel(R"(half sdprod = dot(bnormal, normalize(-wivector + bx2($B)));
+    code.toPixel(R"(half sdprod = saturate(dot(bnormal, normalize(-wivector + bx2($B))));
 if (sdprod > 0) {
 $0 = $A * pow(sdprod, (half)$p);
 }
