@@ -2,11 +2,13 @@
 
 #include "core/defaultstates.h"
 #include "core/scopedrenderstate.h"
+#include "effects/fixedshaders.h"
 #include "effects/fogproviders.h"
 #include "foundation/chunks.h"
 #include "foundation/errors.h"
 #include "foundation/streams.h"
 #include "foundation/text.h"
+#include "geomath/boxtests.h"
 #include "geomath/raytests.h"
 #include "geometry/geometry.h"
 #include "geometry/simplemesh.h"
@@ -49,7 +51,7 @@ CRay3D transformRay(const CRay3D& ray, const CMatrix& matrix) {
 
 }  // namespace
 
-// Hears when the host dims the lamps that were baked.
+// Hears when lamps that were baked are switched, or dimmed by the host.
 template <typename Transformer, typename Animator>
 class CGeometryDetailedObject<Transformer, Animator>::ChannelWatch final : ICustomLightReceiver {
 public:
@@ -65,9 +67,11 @@ private:
     void refresh() override {
         bool changed = false;
         for (uint32_t channel = 0; channel < object_.channelColors_.size(); ++channel) {
-            const ColorRGB& color = lights_.channelColor(channel);
-            changed = changed || !(color == object_.channelColors_[channel]);
+            const bool shines = lights_.activeMask() >> channel & 1;
+            const ColorRGB color = shines ? lights_.channelColor(channel) : ColorRGB();
+            if (color == object_.channelColors_[channel]) continue;
             object_.channelColors_[channel] = color;
+            changed |= object_.plants_->isLitBy(channel);
         }
         if (changed) object_.updatePlantColors();
     }
@@ -97,12 +101,17 @@ public:
     void setCamera(CViewRenderInfo& view) override { viewProjection_ = view.viewProjection; }
     void render(CScenePassQueue& queue, CViewRenderInfo& view) override { submit(queue, view, colors_); }
     void renderDepth(CScenePassQueue& queue, CViewRenderInfo& view) override { submit(queue, view, alpha_); }
+    void renderFogVolume(const FogVolume& fog, CRenderQueueSimple& queue, CViewRenderInfo& view) override {
+        if (!isInSight(view) || !findPlantsIn(fog)) return;
+        const PlantShaders& shaders = object_.getShaders(sceneView().scene().fog().type, PlantPass::fogDepth);
+        queue.addItem(shaders.key, object_.plants_->tree().box.center, *this, fogDepth_, &fog);
+    }
 
 private:
     struct Pass final : IRenderNormalCallback {
         Pass(View& view, PlantPass pass) : view(view), pass(pass) {}
-        void draw(IRenderChunkView&, CViewRenderInfo& info, const void*, SCENE_RENDER_STAT*) override {
-            view.draw(info, pass);
+        void draw(IRenderChunkView&, CViewRenderInfo& info, const void* fog, SCENE_RENDER_STAT*) override {
+            view.draw(info, pass, static_cast<const FogVolume*>(fog));
         }
         View& view;
         PlantPass pass;
@@ -112,10 +121,13 @@ private:
         std::shared_ptr<CIndexBufferDynamic> indices;
     };
 
+    bool isInSight(const CViewRenderInfo& view) const {
+        return object_.isVisible() && !view.isPlanar && object_.visibility_ &&
+               object_.visibility_->isVisible(sceneView());
+    }
+
     void submit(CScenePassQueue& queue, CViewRenderInfo& view, Pass& pass) {
-        if (!object_.isVisible() || view.isPlanar || !object_.visibility_ ||
-            !object_.visibility_->isVisible(sceneView()))
-            return;
+        if (!isInSight(view)) return;
         object_.plants_->refreshColors();
         if (object_.visibility_->takeChanged(sceneView()) || !isCurrent_) updateIndices();
         for (const CPlantType& type : object_.plants_->types())
@@ -171,10 +183,28 @@ private:
                     row_.push_back(static_cast<uint32_t>(plant * shape.vertices.size() + corner));
     }
 
-    void draw(CViewRenderInfo& view, PlantPass pass) {
+    // Leaf by leaf; false when there are none.
+    bool findPlantsIn(const FogVolume& fog) {
+        const CABTree& tree = object_.plants_->tree();
+        const CVector3 reach = object_.plants_->getReach();
+        isInFog_.assign(tree.leaves.size(), false);
+        bool isAny = false;
+        for (const auto& [first, last] : object_.visibility_->visibleLeaves(sceneView())) {
+            for (uint32_t leaf = first; leaf <= last; ++leaf) {
+                const auto& [center, extents] = tree.leaves[leaf].box;
+                isInFog_[leaf] = testObbObb(obbFromAabb({center, extents + reach}), fog.box);
+                isAny |= isInFog_[leaf];
+            }
+        }
+        return isAny;
+    }
+
+    // For a fog, those that stand in it are drawn once more.
+    void draw(CViewRenderInfo& view, PlantPass pass, const FogVolume* fog) {
         Core& core = object_.geometry_.scenes().core();
         IDirect3DDevice9& device = *core.device();
-        setConstants(device, view, pass);
+        fog ? setFogConstants(device, view, *fog) : setConstants(device, view, pass);
+        const ScopedForeignState seen(device, D3DRS_ZFUNC, D3DCMP_EQUAL, fog);
         device.SetVertexDeclaration(object_.layout_.get());
         const ScopedRenderState alpha(device, D3DRS_ALPHAREF, 200, getDefaultRenderState(D3DRS_ALPHAREF));
         const ScopedRenderState culling(device, D3DRS_CULLMODE, D3DCULL_NONE,
@@ -183,17 +213,55 @@ private:
             const CPlantType& type = object_.plants_->types()[i];
             const auto& [visibleCount, indices] = types_[i];
             if (!indices || !indices->get() || !type.vertices || !type.colorStream) continue;
-            const TexturedMesh& shape = type.prefab->mesh();
-            const auto triangleCount = static_cast<uint32_t>(shape.faces.size() * visibleCount);
             device.SetStreamSource(0, type.vertices->get(), 0, vertexSize);
             device.SetStreamSource(1, type.colorStream->get(), 0, Animator::sways ? 16 : 12);
             device.SetIndices(indices->get());
             device.SetTexture(0, type.texture->getD3DTexture(TextureKind::flat));
-            device.DrawIndexedPrimitive(D3DPT_TRIANGLELIST, 0, 0,
-                                        static_cast<UINT>(shape.vertices.size() * type.plantCount()), 0, triangleCount);
-            ++view.draws;
-            view.triangles += triangleCount;
+            fog ? drawPlantsInFog(device, view, type) : drawPlants(device, view, type, 0, visibleCount);
         }
+    }
+
+    // Of those in sight.
+    static void drawPlants(IDirect3DDevice9& device, CViewRenderInfo& view, const CPlantType& type, uint32_t first,
+                           uint32_t count) {
+        if (count == 0) return;
+        const TexturedMesh& shape = type.prefab->mesh();
+        const auto faceCount = static_cast<uint32_t>(shape.faces.size());
+        device.DrawIndexedPrimitive(D3DPT_TRIANGLELIST, 0, 0,
+                                    static_cast<UINT>(shape.vertices.size() * type.plantCount()), first * faceCount * 3,
+                                    count * faceCount);
+        ++view.draws;
+        view.triangles += count * faceCount;
+    }
+
+    void drawPlantsInFog(IDirect3DDevice9& device, CViewRenderInfo& view, const CPlantType& type) const {
+        constexpr uint32_t widestGap = 500;  // plants that cost less than another draw
+        uint32_t first = 0, end = 0, next = 0;
+        for (const LeafRange& leaves : object_.visibility_->visibleLeaves(sceneView())) {
+            for (uint32_t leaf = leaves.first; leaf <= leaves.last; ++leaf) {
+                const uint32_t begin = next;
+                next += type.cells[leaf].end - type.cells[leaf].begin;
+                if (!isInFog_[leaf]) continue;
+                if (begin > end + widestGap) {
+                    drawPlants(device, view, type, first, end - first);
+                    first = begin;
+                }
+                end = next;
+            }
+        }
+        drawPlants(device, view, type, first, end - first);
+    }
+
+    void setFogConstants(IDirect3DDevice9& device, const CViewRenderInfo& view, const FogVolume& fog) const {
+        const CVector4 depth = fogDepthAxis(view.view, fog);
+        setVertexShaderMatrix(device, viewProjection_);
+        device.SetVertexShaderConstantF(4, &depth.x, 1);
+        setSwayDirection(device);
+    }
+
+    static void setSwayDirection(IDirect3DDevice9& device) {
+        constexpr CVector4 direction = {0, 0, 1, 1};
+        if constexpr (Animator::sways) device.SetVertexShaderConstantF(10, &direction.x, 1);
     }
 
     void setConstants(IDirect3DDevice9& device, const CViewRenderInfo& view, PlantPass pass) {
@@ -202,10 +270,7 @@ private:
         const CVector4 ambient = {light.r, light.g, light.b, 1};
         setVertexShaderMatrix(device, viewProjection_);
         device.SetVertexShaderConstantF(4, &ambient.x, 1);
-        if constexpr (Animator::sways) {
-            constexpr CVector4 direction = {0, 0, 1, 1};
-            device.SetVertexShaderConstantF(10, &direction.x, 1);
-        }
+        setSwayDirection(device);
         const CScene::Fog& fog = sceneView().scene().fog();
         const CFogProvider& provider =
             object_.geometry_.scenes().effects().fogProvider(static_cast<uint32_t>(fog.type));
@@ -242,6 +307,8 @@ private:
     bool isCurrent_ = false;     // the indices name what is in sight
     Pass colors_{*this, PlantPass::colors};
     Pass alpha_{*this, PlantPass::alpha};
+    Pass fogDepth_{*this, PlantPass::fogDepth};
+    std::vector<bool> isInFog_;  // by leaf, for the fog that is drawn
     DiscardableRegistration registration_;
 };
 
@@ -253,7 +320,6 @@ CGeometryDetailedObject<Transformer, Animator>::CGeometryDetailedObject(Geometry
       geometry_(geometry),
       layout_(makeLayout(geometry.scenes().core(), Animator::sways)),
       registration_(geometry.scenes().core(), this) {
-    channelColors_.fill({1, 1, 1});
     plants_->buildBuffers();
 }
 
@@ -486,7 +552,7 @@ template <typename Transformer, typename Animator>
 const PlantShaders& CGeometryDetailedObject<Transformer, Animator>::getShaders(FogType fog, PlantPass pass) {
     if (fog_ != fog) {
         const PlantShaderKind kind = {fog, Transformer::code, Animator::code, Animator::sways};
-        for (const PlantPass each : {PlantPass::colors, PlantPass::alpha})
+        for (const PlantPass each : {PlantPass::colors, PlantPass::alpha, PlantPass::fogDepth})
             shaders_[static_cast<size_t>(each)] = getPlantShaders(geometry_.scenes().effects(), kind, each);
         fog_ = fog;
     }
@@ -497,7 +563,6 @@ const PlantShaders& CGeometryDetailedObject<Transformer, Animator>::getShaders(F
 
 template <typename Transformer, typename Animator>
 void CGeometryDetailedObject<Transformer, Animator>::lightsChanged(const ReceivedLights& lights) {
-    if (std::exchange(activeMask_, lights.activeMask) != lights.activeMask) updatePlantColors();
     suns_.clear();
     for (const CLightImplDynamic* light : lights.dynamic)
         if (light->kind() == LightKind::dynamicDirectional) suns_.push_back(light);

@@ -52,7 +52,7 @@ public:
     void clearLighting() override;
     bool bakeLight(ILightmapBuilderScene* scene, uint32_t channel, float gatherRadius, IGeneric* importData,
                    IProgressCallback* progress) override;
-    void updatePlantColors() override { plants_->updateColors(activeMask_, channelColors_); }
+    void updatePlantColors() override { plants_->updateColors(channelColors_); }
     void validate(engine::IValidator* validator, IUsageCollector* usage, IGeneric* importData) override;
 
     // ILightReceiverCallback
@@ -86,9 +86,8 @@ private:
     WText name_ = u"{detailed-object}";
     VDeclManager::Reference layout_;
     std::optional<FogType> fog_;  // that of the shaders
-    PlantShaders shaders_[2];     // by PlantPass
-    uint32_t activeMask_ = 0;
-    std::array<ColorRGB, 32> channelColors_;  // of the scene: lamps that were baked are dimmed by them
+    std::array<PlantShaders, static_cast<size_t>(PlantPass::count)> shaders_;
+    std::array<ColorRGB, 32> channelColors_;  // what shines of the lamps that were baked
     std::vector<const CLightImplDynamic*> suns_;
     CLitGeometryView::List views_;
 

@@ -64,12 +64,18 @@ void CPlantsBase::discardBuffers() {
     }
 }
 
-void CPlantsBase::updateColors(uint32_t activeMask, std::span<const ColorRGB, 32> channelColors) {
+bool CPlantsBase::isLitBy(uint32_t channel) const {
+    return std::ranges::any_of(types_, [&](const CPlantType& type) {
+        return std::ranges::any_of(type.lights, [&](const auto& light) { return (light.channel & 31) == channel; });
+    });
+}
+
+void CPlantsBase::updateColors(std::span<const ColorRGB, 32> channelColors) {
     for (CPlantType& type : types_) {
         std::ranges::fill(type.colors, ColorRGB{});
         for (const auto& [channel, colors] : type.lights) {
-            if (!(activeMask >> (channel & 31) & 1)) continue;
             const ColorRGB& shine = channelColors[channel & 31];
+            if (shine == ColorRGB()) continue;
             for (size_t i = 0; i < colors.size(); ++i) type.colors[i] += colors[i] * shine;
         }
     }

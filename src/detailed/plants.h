@@ -49,8 +49,9 @@ public:
     void advanceTextures(uint32_t microseconds);
     void discardBuffers();
 
-    // Adds up the baked lights whose channels are set in the mask, each times the colour of its channel.
-    void updateColors(uint32_t activeMask, std::span<const ColorRGB, 32> channelColors);
+    bool isLitBy(uint32_t channel) const;
+    // Adds up the baked lights, each times what shines of its channel.
+    void updateColors(std::span<const ColorRGB, 32> channelColors);
 
 protected:
     Geometry& geometry_;

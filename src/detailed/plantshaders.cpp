@@ -3,6 +3,7 @@
 #include "core/core.h"
 #include "core/profile.h"
 #include "effects/effects.h"
+#include "effects/fixedshaders.h"
 #include "effects/fogproviders.h"
 #include "foundation/bytebuffer.h"
 #include "foundation/streams.h"
@@ -48,12 +49,14 @@ std::string generate(Effects& effects, const PlantShaderKind& kind, PlantPass pa
     const CProfile& profile = core.getProfile();
     const CFogProvider& fog = effects.fogProvider(static_cast<uint32_t>(kind.fog));
     CShaderCompiler vertexShader(core, core.vfs()), pixelShader(core, core.vfs());
-    const auto pixelProfile = pixelShader.choosePixelProfile(writePlantPixelShader(fog, pass), profile).value();
+    const std::string pixels =
+        pass == PlantPass::fogDepth ? std::string(fogDepthPixels) : writePlantPixelShader(fog, pass);
+    const auto pixelProfile = pixelShader.choosePixelProfile(pixels, profile).value();
     // Both have to be of model 3, or none.
     const unsigned skipped =
         pixelProfile.level == 1 ? CShaderCompiler::skipVS11 | CShaderCompiler::skipVS2x : CShaderCompiler::skipVS30;
     const auto vertexProfile =
-        vertexShader.chooseVertexProfile(writePlantVertexShader(fog, kind.sways), profile, skipped).value();
+        vertexShader.chooseVertexProfile(writePlantVertexShader(fog, kind.sways, pass), profile, skipped).value();
 
     Shaders& shaders = effects.shaders();
     CByteBuffer record;
@@ -89,18 +92,20 @@ std::optional<PlantShaders> readShaders(Effects& effects, std::string_view recor
 
 }  // namespace
 
-std::string writePlantVertexShader(const CFogProvider& fog, bool sways) {
+std::string writePlantVertexShader(const CFogProvider& fog, bool sways, PlantPass pass) {
     const CFogProvider::TexcoordCode code = fog.writeShaderCodeTexcoord();
-    std::string text =
-        "struct VS_OUTPUT {\nfloat4 Position: POSITION;\nfloat2 TexCoord: TEXCOORD0;\nfloat3 Color: TEXCOORD1;\n";
-    text += code.vertexMember;
+    const bool isDepth = pass == PlantPass::fogDepth;
+    std::string text = "struct VS_OUTPUT {\nfloat4 Position: POSITION;\n";
+    text += isDepth ? "float4 Depth: TEXCOORD0;\n"
+                    : "float2 TexCoord: TEXCOORD0;\nfloat3 Color: TEXCOORD1;\n" + code.vertexMember;
     text +=
         "};\n\nstruct VS_INPUT {\nfloat4 Position: POSITION0;\nfloat2 TexCoord: TEXCOORD0;\n"
         "float3 Center: POSITION1;\nfloat3 Color: COLOR0;\n";
     if (sways) text += "float Angle: TEXCOORD2;\n";
-    text += "};\n\nfloat4x4 FullTransform: register(c0);\nfloat3 Ambient: register(c4);\nfloat3 CameraPosition;\n";
+    text += "};\n\nfloat4x4 FullTransform: register(c0);\n";
+    text += isDepth ? "float4 ZTransform: register(c4);\n" : "float3 Ambient: register(c4);\nfloat3 CameraPosition;\n";
     if (sways) text += "float3 AnimDirection: register(c10);\n";
-    text += code.vertexDeclarations;
+    if (!isDepth) text += code.vertexDeclarations;
     text += "\nfloat3 CalcPosAnimator(const VS_INPUT inp, float3 pos) {\n";
     text += sways ? swayingPosition : stillPosition;
     text +=
@@ -108,10 +113,9 @@ std::string writePlantVertexShader(const CFogProvider& fog, bool sways) {
         "VS_OUTPUT main(const VS_INPUT inp) {\nVS_OUTPUT result;\n"
         "float3 pos = CalcPosAnimator(inp, CalcPosTransformer(inp, inp.Position.xyz));\n"
         "float4 position = float4(pos + inp.Center, inp.Position.w);\n"
-        "result.Position = mul(position, FullTransform);\n"
-        "result.TexCoord = inp.TexCoord;\n"
-        "result.Color = inp.Color + Ambient;\n";
-    text += code.vertex;
+        "result.Position = mul(position, FullTransform);\n";
+    text += isDepth ? "result.Depth = dot(position, ZTransform);\n"
+                    : "result.TexCoord = inp.TexCoord;\nresult.Color = inp.Color + Ambient;\n" + code.vertex;
     return text + "return result;\n}\n";
 }
 
@@ -134,7 +138,7 @@ PlantShaders getPlantShaders(Effects& effects, const PlantShaderKind& kind, Plan
     key.addCode(static_cast<uint8_t>(kind.fog));
     key.addCode(kind.transformer);
     key.addCode(kind.animator);
-    key.appendFlag(pass == PlantPass::alpha);
+    pass == PlantPass::fogDepth ? key.appendStar() : key.appendFlag(pass == PlantPass::alpha);
 
     CDBCustom& cache = effects.shaders().customCache();
     if (const std::string* known = cache.find(cacheKind, key.text())) {

@@ -10,8 +10,9 @@ namespace renderer {
 class CFogProvider;
 class Effects;
 
-// Plants are drawn with their colours, or only their outlines into the alpha of the picture.
-enum class PlantPass : uint8_t { colors, alpha };
+// Plants are drawn with their colours, or only their outlines into the alpha of the picture, or how deep in a fog they
+// stand.
+enum class PlantPass : uint8_t { colors, alpha, fogDepth, count };
 
 // What decides about the shaders of a meadow. The transformer only gives them entries of their own in the cache: its
 // work is done when the vertices are written.
@@ -21,7 +22,7 @@ struct PlantShaderKind {
     bool sways;
 };
 
-std::string writePlantVertexShader(const CFogProvider& fog, bool sways);
+std::string writePlantVertexShader(const CFogProvider& fog, bool sways, PlantPass pass);
 std::string writePlantPixelShader(const CFogProvider& fog, PlantPass pass);
 
 struct PlantShaders {

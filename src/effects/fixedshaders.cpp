@@ -14,6 +14,13 @@
 
 namespace renderer {
 
+// A depth in a fog runs from 0 to 32. Two channels hold it: one the whole part, one the rest.
+constexpr std::string_view fogDepthPixels = R"(half4 main(half4 Depth: TEXCOORD0): COLOR {
+half depth = clamp(Depth.x, 0, 32);
+return half4(floor(depth), frac(depth) * 32, floor(depth), frac(depth) * 32) / 256;
+}
+)";
+
 namespace {
 
 // What a vertex shader contains beside the code of its transform provider.
@@ -58,12 +65,6 @@ return Color;
 )";
 constexpr std::string_view depthPixels = R"(float4 main(float4 Depth: TEXCOORD0): COLOR {
 return Depth;
-}
-)";
-// A depth in a fog runs from 0 to 32. Two channels hold it: one the whole part, one the rest.
-constexpr std::string_view fogDepthPixels = R"(half4 main(half4 Depth: TEXCOORD0): COLOR {
-half depth = clamp(Depth.x, 0, 32);
-return half4(floor(depth), frac(depth) * 32, floor(depth), frac(depth) * 32) / 256;
 }
 )";
 constexpr std::string_view fogDepthBySidePixels = R"(half4 main(half4 Depth: TEXCOORD0, half vFace: VFACE): COLOR {
@@ -285,25 +286,36 @@ void FixedShaders::pregenerate() {
 
 namespace {
 
-void setDepthConstants(IDirect3DDevice9& device, IMaterialRenderChunkView& chunk, const CViewRenderInfo& view,
-                       float begin, float scale) {
+CMatrix toView(IMaterialRenderChunkView& chunk, const CViewRenderInfo& view) {
     CMatrix world;
     chunk.getWorldMatrix(&world);
-    const auto [x, y, z, origin] = multiplyAffineMatrix(world, view.view).rows;
-    const CVector4 depth = CVector4{x.z, y.z, z.z, origin.z - begin} * scale;
+    return multiplyAffineMatrix(world, view.view);
+}
+
+// What gives a vertex its depth by their scalar product.
+CVector4 depthAxis(const CMatrix& toView, float begin) {
+    const auto& [x, y, z, origin] = toView.rows;
+    return {x.z, y.z, z.z, origin.z - begin};
+}
+
+void setDepthConstants(IDirect3DDevice9& device, IMaterialRenderChunkView& chunk, const CVector4& axis) {
     setVertexShaderMatrix(device, chunk.getWorldViewProjection());
-    device.SetVertexShaderConstantF(4, &depth.x, 1);
+    device.SetVertexShaderConstantF(4, &axis.x, 1);
 }
 
 }  // namespace
 
+CVector4 fogDepthAxis(const CMatrix& view, const FogVolume& fog) {
+    return depthAxis(view, fog.near) * (encodedFogDepth / (fog.far - fog.near));
+}
+
 void setDepthConstants(IDirect3DDevice9& device, IMaterialRenderChunkView& chunk, const CViewRenderInfo& view) {
-    setDepthConstants(device, chunk, view, 0, 1);
+    setDepthConstants(device, chunk, depthAxis(toView(chunk, view), 0));
 }
 
 void setFogDepthConstants(IDirect3DDevice9& device, IMaterialRenderChunkView& chunk, const CViewRenderInfo& view,
                           const FogVolume& fog) {
-    setDepthConstants(device, chunk, view, fog.near, encodedFogDepth / (fog.far - fog.near));
+    setDepthConstants(device, chunk, fogDepthAxis(toView(chunk, view), fog));
 }
 
 }  // namespace renderer

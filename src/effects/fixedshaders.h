@@ -60,5 +60,9 @@ inline constexpr float encodedFogDepth = 32;
 void setDepthConstants(IDirect3DDevice9& device, IMaterialRenderChunkView& chunk, const CViewRenderInfo& view);
 void setFogDepthConstants(IDirect3DDevice9& device, IMaterialRenderChunkView& chunk, const CViewRenderInfo& view,
                           const FogVolume& fog);
+// For vertices that lie in the world, with a shader of one's own: it gives the pixels of a depth in a fog the scalar
+// product of its vertex and this, as `Depth: TEXCOORD0`.
+CVector4 fogDepthAxis(const CMatrix& view, const FogVolume& fog);
+extern const std::string_view fogDepthPixels;
 
 }  // namespace renderer

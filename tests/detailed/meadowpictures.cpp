@@ -1,6 +1,7 @@
 #include "foundation/errors.h"
 #include "foundation/xmlparser.h"
 #include "geometry/bakekit.h"
+#include "geometry/box.h"
 #include "host/xmlwriter.h"
 #include "meadowkit.h"
 #include "scene/scene.h"
@@ -93,8 +94,8 @@ TEST(MeadowPicture, ShowsTheLightOfTheLastBake) {
     PictureKit kit;
     kit.scene->setAmbientColor({});
     kit.scene->addGeometry(kit.meadow.get(), IScene::normal);
-    const auto isLit = [&](uint32_t left, uint32_t right) {
-        kit.meadow->updatePlantColors();
+    const auto isLit = [&](uint32_t left, uint32_t right, bool isBaked = true) {
+        if (isBaked) kit.meadow->updatePlantColors();
         const Picture picture = kit.render();
         for (uint32_t x = left; x < right; ++x)
             for (uint32_t y = 0; y < picture.height; ++y)
@@ -114,11 +115,33 @@ TEST(MeadowPicture, ShowsTheLightOfTheLastBake) {
     }
     for (const bool isDimmed : {true, false}) {
         kit.scene->setChannelColor(0, isDimmed ? ColorRGB{} : ColorRGB{1, 1, 1});
-        kit.render();
-        EXPECT_EQ(isLit(0, 64), !isDimmed);
+        EXPECT_EQ(isLit(0, 64, false), !isDimmed);
     }
     kit.meadow->clearLighting();
     EXPECT_FALSE(isLit(0, 64));
+}
+
+// Before plants there is the mist that lies before them, however far it goes on behind.
+TEST(MeadowPicture, StandsInMist) {
+    PictureKit kit;
+    kit.meadow->setAmplitude(0);
+    kit.scene->addGeometry(kit.meadow.get(), IScene::normal);
+    const Picture clear = kit.render();
+    const auto renderWith = [&](float length) {
+        const ReleasePtr<IGeometryStatic> mist(&addBox(kit, u"MIST", {-10, -5, -2}, {10, 15, length - 2}));
+        return kit.render();
+    };
+    const Picture misty = renderWith(14), deeper = renderWith(28);
+    int plants = 0, without = 0, others = 0;
+    for (size_t i = 0; i < clear.rgba.size(); i += 4) {  // all have some red
+        if (clear.rgba[i] == 0) continue;
+        ++plants;
+        without += misty.rgba[i] < clear.rgba[i] + 10;
+        others += std::abs(misty.rgba[i] - deeper.rgba[i]) > 3;
+    }
+    EXPECT_GT(plants, 100);
+    EXPECT_EQ(without, 0);
+    EXPECT_EQ(others, 0);
 }
 
 TEST(MeadowPicture, IsTheSameAfterSaving) {

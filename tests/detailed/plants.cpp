@@ -155,8 +155,8 @@ TEST(Meadow, GivesEachPlantVerticesAndColorsOfItsOwn) {
     plants.animator().shownPhase = 0;
     plants.buildBuffers();
     std::array<ColorRGB, 32> channelColors;
-    channelColors.fill({1, 1, 1});
-    plants.updateColors(1 << 3, channelColors);
+    channelColors[3] = {1, 1, 1};
+    plants.updateColors(channelColors);
     plants.refreshColors();
 
     struct Vertex {

@@ -35,7 +35,7 @@ TEST(PlantShaders, CompileInEveryFogForWeakAndStrongCards) {
         rooms.openCaches();
         for (uint8_t fog = 0; fog < 5; ++fog) {
             for (const bool sways : {false, true}) {
-                for (const PlantPass pass : {PlantPass::colors, PlantPass::alpha}) {
+                for (const PlantPass pass : {PlantPass::colors, PlantPass::alpha, PlantPass::fogDepth}) {
                     const PlantShaderKind kind = {static_cast<FogType>(fog), 1, sways, sways};
                     const PlantShaders shaders = getPlantShaders(rooms.effects, kind, pass);
                     EXPECT_TRUE(shaders.vertexShader && shaders.pixelShader) << profile << int{fog} << sways;
