@@ -14,8 +14,8 @@ using namespace renderer;
 
 namespace {
 
-host::MeshDescription describe(const Mesh& mesh, const std::string& texture) {
-    host::MeshDescription description = {.materials = {{texture, texture + ".tga"}}};
+host::MeshDescription describe(const Mesh& mesh) {
+    host::MeshDescription description = {.materials = {{"surface", ""}}};
     for (const Mesh::Vertex& vertex : mesh.vertices) {
         description.positions.push_back(vertex.position);
         description.normals.push_back(vertex.normal);
@@ -56,8 +56,16 @@ Mesh turnOutline(const std::vector<CVector2>& outline, uint32_t sides) {
     return mesh;
 }
 
-std::string describeMesh(const Mesh& mesh, const std::string& texture) {
-    return describe(mesh, texture).text();
+std::string describeMesh(const Mesh& mesh) {
+    return describe(mesh).text();
+}
+
+void setEffect(IRenderer& renderer, IMaterialList& materials, const Mesh& mesh, const WChar* effect,
+               IGeneric* importData) {
+    host::importTangents(materials, describe(mesh), importData);
+    uint64_t identifier = 0;
+    parseBase36(effect, identifier);
+    materials.getMaterial(0)->setEffect(renderer.getEffectLibrary()->getEffect(identifier), importData);
 }
 
 Mesh makeBall() {
@@ -95,16 +103,12 @@ void addPanel(Mesh& mesh, const Panel& panel) {
 }
 
 IGeometryStatic* createGeometry(IRenderer& renderer, const Mesh& mesh, const WChar* effect) {
-    const host::MeshDescription description = describe(mesh, "surface");
-    const std::string text = description.text();
-    CMemoryReadStream source(text);
+    const std::string description = describeMesh(mesh);
+    CMemoryReadStream source(description);
     IGeneric* importData = nullptr;
     IGeometryStatic* const geometry = renderer.createGeometryStatic(&source, nullptr, nullptr, &importData);
     const ReleasePtr<IGeneric> kept(importData);
     if (!geometry) throw std::runtime_error("Can't import a mesh");
-    host::importTangents(*geometry->getMaterials(), description, importData);
-    uint64_t identifier = 0;
-    parseBase36(effect, identifier);
-    geometry->getMaterials()->getMaterial(0)->setEffect(renderer.getEffectLibrary()->getEffect(identifier), importData);
+    setEffect(renderer, *geometry->getMaterials(), mesh, effect, importData);
     return geometry;
 }

@@ -37,8 +37,8 @@ Mesh makeGrid(uint32_t across, uint32_t down, const Place& place) {
 // axis. Corners of the outline stay sharp.
 Mesh turnOutline(const std::vector<CVector2>& outline, uint32_t sides);
 
-// As a modelling program would export it. The texture is one of the library, by its name.
-std::string describeMesh(const Mesh& mesh, const std::string& texture);
+// As a modelling program would export it.
+std::string describeMesh(const Mesh& mesh);
 
 // Around the origin, with a radius of 1.
 Mesh makeBall();
@@ -48,6 +48,11 @@ struct Panel {
     float textureSize = 1;
 };
 void addPanel(Mesh& mesh, const Panel& panel);
+
+// For what was imported from the description of the mesh, with its import data: gives it an effect of the library, by
+// its ID there.
+void setEffect(renderer::IRenderer& renderer, renderer::IMaterialList& materials, const Mesh& mesh, const WChar* effect,
+               IGeneric* importData);
 
 // As scenery with one material. Throws when it cannot be made.
 renderer::IGeometryStatic* createGeometry(renderer::IRenderer& renderer, const Mesh& mesh, const WChar* effect);

@@ -8,6 +8,7 @@
 #include "host/text.h"
 #include "norvane/lights.h"
 #include "norvane/particles.h"
+#include "norvane/prefabs.h"
 #include "norvane/scene.h"
 #include "norvane/textures.h"
 
@@ -56,34 +57,20 @@ constexpr Lamp lamps[] = {{{2.3f, 1.2f, 0.1f}, {0.1f, 0.45f, 0.75f}, 2.6f},
 struct Solid {
     const char* name;
     std::vector<CVector2> outline;
-    const char* texture;
     const WChar* effect;  // by its ID in the library's file
     CVector3 place;
     bool isCovered = false;  // its texture lies on it, and does not run around it
 };
 const Solid solids[] = {
-    {"hearth",
-     {{0, 0.1f}, {0.45f, 0.1f}, {0.5f, 0.25f}, {0.62f, 0.25f}, {0.68f, 0}},
-     "brick",
-     u"BRICKS",
-     {0, 0, -1.2f}},
+    {"hearth", {{0, 0.1f}, {0.45f, 0.1f}, {0.5f, 0.25f}, {0.62f, 0.25f}, {0.68f, 0}}, u"BRICKS", {0, 0, -1.2f}},
     {"basin",
      {{0, 0.8f}, {0.12f, 0.75f}, {0.12f, 0.3f}, {0.85f, 0.3f}, {0.85f, 0.45f}, {1, 0.45f}, {1.05f, 0}},
-     "sand",
      u"SAND",
      {2.3f, 0, 0.6f}},
-    {"brazier",
-     {{0.5f, 0.5f}, {0.55f, 0.6f}, {0.6f, 0.6f}, {0.3f, 0.2f}, {0.4f, 0}},
-     "treadplate",
-     u"TREADPLATE",
-     {3.9f, 0, -1}},
-    {"coals", {{0, 0.66f}, {0.2f, 0.64f}, {0.4f, 0.57f}, {0.53f, 0.5f}}, "cobbles", u"COBBLES", {3.9f, 0, -1}, true},
-    {"meadow", {{0, 0.22f}, {0.5f, 0.2f}, {0.9f, 0.12f}, {1.3f, 0}}, "grass", u"GRASS", {-3.9f, 0, -1}, true},
-    {"post",
-     {{0, 2.65f}, {0.05f, 2.6f}, {0.05f, 1.8f}, {0.055f, 0.9f}, {0.06f, 0}},
-     "planks",
-     u"PLANKS",
-     {-3.2f, 0, 0.6f}},
+    {"brazier", {{0.5f, 0.5f}, {0.55f, 0.6f}, {0.6f, 0.6f}, {0.3f, 0.2f}, {0.4f, 0}}, u"TREADPLATE", {3.9f, 0, -1}},
+    {"coals", {{0, 0.66f}, {0.2f, 0.64f}, {0.4f, 0.57f}, {0.53f, 0.5f}}, u"COBBLES", {3.9f, 0, -1}, true},
+    {"meadow", {{0, 0.22f}, {0.5f, 0.2f}, {0.9f, 0.12f}, {1.3f, 0}}, u"GRASS", {-3.9f, 0, -1}, true},
+    {"post", {{0, 2.65f}, {0.05f, 2.6f}, {0.05f, 1.8f}, {0.055f, 0.9f}, {0.06f, 0}}, u"PLANKS", {-3.2f, 0, 0.6f}},
 };
 // Those that move or lie.
 const Solid censer = {"censer",
@@ -95,11 +82,10 @@ const Solid censer = {"censer",
                        {0.11f, -0.06f},
                        {0.05f, -0.12f},
                        {0, -0.13f}},
-                      "paint",
                       u"RUST",
                       {}};
-const Solid beam = {"beam", {{0, 1.3f}, {0.04f, 1.3f}, {0.04f, 0}}, "planks", u"PLANKS", {}};
-const Solid firewood = {"log", {{0, 0.3f}, {0.05f, 0.3f}, {0.06f, -0.3f}, {0, -0.3f}}, "planks", u"PLANKS", {}};
+const Solid beam = {"beam", {{0, 1.3f}, {0.04f, 1.3f}, {0.04f, 0}}, u"PLANKS", {}};
+const Solid firewood = {"log", {{0, 0.3f}, {0.05f, 0.3f}, {0.06f, -0.3f}, {0, -0.3f}}, u"PLANKS", {}};
 
 // What sparks and drops bounce off, beside the ground: wall, hearth and water.
 const CObb3D obstacles[] = {
@@ -136,7 +122,8 @@ public:
     void draw(double seconds, double frameTime) override;
 
 private:
-    IGeometryRigid* show(const char* name, const WChar* effect, const CMatrix& place);
+    void makePrefab(const char* name, const Mesh& mesh, const WChar* effect);
+    IGeometryRigid* show(const char* name, const CMatrix& place);
     IGeometryRigid* show(const Solid& solid);
     void addSolids();
     void addFirewood();
@@ -171,28 +158,36 @@ Particles::Particles(const Display& display) : HostedScene(display) {
     addParticles();
 }
 
-IGeometryRigid* Particles::show(const char* name, const WChar* effect, const CMatrix& place) {
-    const WText prefab = u"demo/" + host::toWide(name);
-    IGeometryRigid* const geometry = renderer_->createGeometryRigidEx(prefab.c_str(), nullptr, nullptr);
-    if (!geometry) throw std::runtime_error(std::string("Can't load the prefab ") + name);
-    uint64_t identifier = 0;
-    parseBase36(effect, identifier);
-    geometry->getMaterials()->getMaterial(0)->setEffect(renderer_->getEffectLibrary()->getEffect(identifier), nullptr);
+// The renderer keeps it with its effect as long as that is not saved.
+void Particles::makePrefab(const char* name, const Mesh& mesh, const WChar* effect) {
+    importPrefab(name, describeMesh(mesh), false);
+    IGeneric* importData = nullptr;
+    const auto example =
+        host::owned(renderer_->createGeometryRigidEx((u"demo/" + host::toWide(name)).c_str(), nullptr, &importData));
+    const auto dataOwner = host::owned(importData);
+    if (!example) throw std::runtime_error(std::string("Can't load the prefab ") + name);
+    setEffect(*renderer_, *example->getMaterials(), mesh, effect, importData);
+}
+
+IGeometryRigid* Particles::show(const char* name, const CMatrix& place) {
+    IGeometryRigid* const geometry =
+        renderer_->createGeometryRigidEx((u"demo/" + host::toWide(name)).c_str(), nullptr, nullptr);
     geometry->setWorldMatrix(place);
     scene_->addGeometry(geometry);
     return geometry;
 }
 
 IGeometryRigid* Particles::show(const Solid& solid) {
-    importPrefab(solid.name, describeMesh(makeSolid(solid), solid.texture), false);
-    return show(solid.name, solid.effect, at(solid.place));
+    makePrefab(solid.name, makeSolid(solid), solid.effect);
+    return show(solid.name, at(solid.place));
 }
 
 void Particles::addSolids() {
-    importPrefab("yard", describeMesh(makeFloor(), "cobbles"), false);
-    show("yard", u"COBBLES", {});
-    importPrefab("wall", describeMesh(makeWall(), "brick"), false);
-    show("wall", u"BRICKS", {});
+    renderer_->getPrefabManager()->setKeepInitData(true);
+    makePrefab("yard", makeFloor(), u"COBBLES");
+    show("yard", {});
+    makePrefab("wall", makeWall(), u"BRICKS");
+    show("wall", {});
     for (const Solid& solid : solids) show(solid);
     show(beam)->setWorldMatrix({{{0, -1, 0}, {1, 0, 0}, {0, 0, 1}, {-3.3f, 2.5f, 0.6f}}});
     censer_ = show(censer);
@@ -204,12 +199,12 @@ void Particles::addSolids() {
 // Logs that lean against each other.
 void Particles::addFirewood() {
     constexpr int count = 5;
-    importPrefab(firewood.name, describeMesh(makeSolid(firewood), firewood.texture), false);
+    makePrefab(firewood.name, makeSolid(firewood), firewood.effect);
     for (int i = 0; i < count; ++i) {
         const float angle = 2 * pi * static_cast<float>(i) / count, sine = std::sin(angle), cosine = std::cos(angle);
         const CVector3 along = normalizeVector3({-0.7f * sine, 0.6f, -0.7f * cosine}), across = {cosine, 0, -sine};
         const CVector3 middle = samples[fire].place + CVector3{0.2f * sine, 0.15f, 0.2f * cosine};
-        show(firewood.name, firewood.effect, {{across, along, cross(across, along), middle}});
+        show(firewood.name, {{across, along, cross(across, along), middle}});
     }
 }
 
