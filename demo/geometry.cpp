@@ -80,7 +80,10 @@ Geometries::Geometries(const Display& display) : HostedScene(display) {
         scene_->setSkyBoxTexture(face, renderer_->getTextureLibrary()->findTextureID(skyTextures[face]));
     view_->setShadowMode(ShadowMode::soft);
     scene_->setAmbientColor({0.32f, 0.34f, 0.40f});
-    scene_->addLight(renderer_->createLightDynamicDir(normalizeVector3({0.7f, -0.8f, 0.2f}), {0.8f, 0.75f, 0.65f}, 0));
+    const CVector3 sunlight = normalizeVector3({0.7f, -0.8f, 0.2f});
+    scene_->addLight(renderer_->createLightDynamicDir(sunlight, {0.8f, 0.75f, 0.65f}, 0));
+    // Shadows fall away from it. Some light always seems to come from above, so it is much brighter than that.
+    scene_->addLight(renderer_->createLightFake(sunlight * -100, {10, 10, 10}, 1000, 0));
     scene_->addLight(lamp_);
 
     addRooms();
@@ -119,6 +122,7 @@ void Geometries::addCrates() {
         if (!geometry) throw std::runtime_error("Can't load the crate");
         const float sine = std::sin(crate.turn), cosine = std::cos(crate.turn);
         geometry->setWorldMatrix({{{cosine, 0, -sine}, {0, 1, 0}, {sine, 0, cosine}, crate.place}});
+        geometry->setDynamicReceiver(true);
         scene_->addGeometry(geometry);
     }
 }
