@@ -190,6 +190,7 @@ void Gallery::addWater() {
     constexpr float end = 40;
     water_->setPlane({0, 1, 0, -waterLevel});
     water_->setMirror(true);
+    water_->setFullPrecision(true);  // its alpha says how far ripples may reach at the shore
     scene_->addSceneRender(water_.get());
     Mesh surface;
     addPanel(surface, {{-end, waterLevel, shore}, {2 * end, 0, 0}, {0, 0, -end}, 4});

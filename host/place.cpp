@@ -143,6 +143,7 @@ void Place::addMirror(const Element& element) {
     const auto normal = normalizeVector3(element.get<CVector3>("normal"));
     mirrors_.back()->setPlane({normal.x, normal.y, normal.z, -dot(normal, element.get<CVector3>("at"))});
     mirrors_.back()->setKind(static_cast<ISceneRender::Kind>(element.get("halvings", 0u)));
+    mirrors_.back()->setFullPrecision(true);  // its alpha says how far ripples may reach at the shore
     scene_->addSceneRender(mirrors_.back().get());
 }
 
