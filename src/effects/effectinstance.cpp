@@ -71,9 +71,9 @@ CEffectCustomInstance::CEffectCustomInstance(const CEffectCustomBase& effect, CE
     : drawn_{effect, material, object} {
     const EffectSummary& summary = effect.summary();
     if (summary.rendersOpaque()) normal_.emplace(drawn_);
-    if (summary.rendersBlended()) blend_.emplace(drawn_);
+    if (summary.rendersBlended()) blend_ = std::make_unique<CEffectCustomInstBlend>(drawn_);
     if (summary.fog >= 0) fog_ = std::make_unique<CEffectCustomInstFog>(drawn_);
-    if (summary.rBuffer >= 0) rBuffer_.emplace(drawn_);
+    if (summary.rBuffer >= 0) rBuffer_ = std::make_unique<CEffectCustomInstRBuffer>(drawn_);
     updateSwitches();
 }
 

@@ -41,10 +41,11 @@ private:
     void forgetPasses();
 
     DrawnMaterial drawn_;
+    // Few have these. Thousands of instances are read in each frame, and should be small.
+    std::unique_ptr<CEffectCustomInstFog> fog_;
+    std::unique_ptr<CEffectCustomInstBlend> blend_;
+    std::unique_ptr<CEffectCustomInstRBuffer> rBuffer_;
     std::optional<CEffectCustomInstNormal> normal_;
-    std::optional<CEffectCustomInstBlend> blend_;
-    std::optional<CEffectCustomInstRBuffer> rBuffer_;
-    std::unique_ptr<CEffectCustomInstFog> fog_;  // few have one, and it is large
 };
 
 }  // namespace renderer
