@@ -115,10 +115,14 @@ CLightingGrid::CLightingGrid(IReadStream& stream) {
     }
     if (cellCount > mostCells) throw read_error();
 
-    // Lists of a thousand lights take a hundredth of their size in the file.
+    // Lists of a thousand lights take a hundredth of their size in the file. That counts by what is there: a damaged
+    // chunk may claim to be larger.
     constexpr uint64_t alwaysRead = 1 << 28, bestCompression = 256;
     reader.openChunk();
-    CZlibReaderIOS packed(reader, std::max(alwaysRead, reader.remaining() * bestCompression));
+    const std::string content = reader.readString(reader.remaining());
+    CMemoryReadStream contentStream(content);
+    CStreamReader contentReader(contentStream);
+    CZlibReaderIOS packed(contentReader, std::max(alwaysRead, content.size() * bestCompression));
     lightListCount_ = packed.readValue<uint32_t>();
     lightLists_ = packed.readArray<uint8_t>(packed.readValue<uint32_t>());
     const auto nodeCount = packed.readValue<uint32_t>();
@@ -141,8 +145,8 @@ CLightingGrid::CLightingGrid(IReadStream& stream) {
     reader.closeChunk();
 }
 
-// Each list lies in the pool as a whole, and names lights that there are, each of them once. Many leaves share one, but
-// lists hardly share bytes.
+// Each list lies in the pool as a whole, names lights that there are, and is no longer than all of them. Many leaves
+// share one, but lists hardly share bytes.
 void CLightingGrid::checkLightLists() const {
     size_t bytesLeft = 2 * lightLists_.size() + 1'000'000;
     std::unordered_set<uint32_t> checked;
