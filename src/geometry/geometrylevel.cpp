@@ -153,6 +153,8 @@ CGeometryLevel::~CGeometryLevel() {
     const CScene* const scene = info_ ? &info_->scene() : nullptr;
     leaveLevels();
     occluders_.detach();
+    lightReceiver_.reset();
+    entity_.reset();
     if (scene) scene->tellOfLevels();
 }
 

@@ -23,6 +23,13 @@ struct Notices : testing::Test, IScene::ILevelListener, IGeometryRigid::IListene
     void drawNormal() override {}
     void drawRBuffer() override { act(); }
 
+    IGeometryLevel* createLevel() {
+        std::ifstream file(std::string(sampleDataFolder) + "/mesh/rooms.xml");
+        const std::string rooms{std::istreambuf_iterator(file), {}};
+        CMemoryReadStream mesh(rooms);
+        return renderer->createGeometryLevel(&mesh, nullptr, &host.sink, nullptr);
+    }
+
     TestHost host;
     TestRendererPtr renderer = host.createRenderer();
     std::function<void()> act = [] {};
@@ -31,8 +38,6 @@ struct Notices : testing::Test, IScene::ILevelListener, IGeometryRigid::IListene
 }  // namespace
 
 TEST_F(Notices, MayEndTheLevelThatHasComeOrMovedOrGone) {
-    std::ifstream file(std::string(sampleDataFolder) + "/mesh/rooms.xml");
-    const std::string rooms{std::istreambuf_iterator(file), {}};
     IGeometryLevel* level = nullptr;
     const auto end = [&] {
         if (level) std::exchange(level, nullptr)->release();
@@ -50,8 +55,7 @@ TEST_F(Notices, MayEndTheLevelThatHasComeOrMovedOrGone) {
     };
     for (const auto& [what, change] : changes) {
         const auto scene = host::owned(renderer->createScene());
-        CMemoryReadStream mesh(rooms);
-        level = renderer->createGeometryLevel(&mesh, nullptr, &host.sink, nullptr);
+        level = createLevel();
         ASSERT_TRUE(level) << host.failure();
         if (change != changes[0].change) scene->addGeometry(level);
         scene->setLevelListener(this);
@@ -65,13 +69,21 @@ TEST_F(Notices, MayEndTheLevelThatHasComeOrMovedOrGone) {
 
 TEST_F(Notices, EndWithTheScene) {
     auto scene = host::owned(renderer->createScene());
-    std::ifstream file(std::string(sampleDataFolder) + "/mesh/rooms.xml");
-    const std::string rooms{std::istreambuf_iterator(file), {}};
-    CMemoryReadStream mesh(rooms);
-    scene->addGeometry(renderer->createGeometryLevel(&mesh, nullptr, &host.sink, nullptr));
+    scene->addGeometry(createLevel());
     scene->setLevelListener(this);
     act = [] { FAIL() << "the level ends with it, and must not be ended twice"; };
     scene.reset();
+}
+
+TEST_F(Notices, MayEndTheSceneWithItsLastLevel) {
+    auto scene = host::owned(renderer->createScene());
+    IGeometryLevel* const level = createLevel();
+    ASSERT_TRUE(level) << host.failure();
+    scene->addGeometry(level);
+    scene->setLevelListener(this);
+    act = [&] { scene.reset(); };
+    level->release();
+    EXPECT_FALSE(scene);
 }
 
 TEST_F(Notices, MayPutThingsBesideTheOneWithAnotherBox) {
