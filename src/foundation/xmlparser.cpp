@@ -28,7 +28,7 @@ struct Source {
 // What a document with references may hold, and all files that they lead to: each may double what it includes. Null
 // when it is no more, else what there is too much of.
 const WChar* findExcess(const CXmlParser::Size& size) {
-    constexpr uint64_t mostElements = 1'000'000, mostCharacters = 20'000'000, mostPassed = 100'000'000;
+    constexpr uint64_t mostElements = 1'000'000, mostCharacters = 20'000'000, mostPassed = 1'000'000'000;
     if (size.passed > mostPassed) return u"it takes too long to find its parts";
     if (size.elements > mostElements) return u"there are too many elements";
     return size.characters > mostCharacters ? u"there is too much text" : nullptr;
@@ -227,7 +227,7 @@ private:
             const int32_t index = target->findChildIndex(name.c_str(), -1, true);
             if (index < 0) failReference(place, u", because node '" + name + u"' was not found");
             target = target->getChild(index);
-            source.size.passed += static_cast<uint32_t>(index);
+            source.size.passed += static_cast<uint32_t>(index) * (name.size() + 1);
         }
         if (const WChar* const excess = findExcess(source.size)) failReference(place, u", because " + WText(excess));
         if (!hasText) {
