@@ -14,7 +14,7 @@
 
 class CZlibReaderIOS final : public BinaryReader {
 public:
-    // More than a game keeps in one stream. A megabyte can unpack to that: who knows of a lower limit gives it.
+    // More than a game keeps in one stream. A megabyte can unpack to that: whoever knows of a lower limit gives it.
     static constexpr uint64_t mostBytes = 1 << 30;
 
     // Raises read_error where more than `most` bytes are asked for.
