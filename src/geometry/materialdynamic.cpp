@@ -328,8 +328,9 @@ void CMaterialDynamic::enumFaces(IMaterialRenderChunkView&, IFacesCallback& call
     callback.addTriangles(activeFaceCount_, systemCopy_->indices.data(), systemCopy_->centers.data());
 }
 
+// As above, the buffers may be gone: video memory can run out since it was queued.
 void CMaterialDynamic::drawFaces(IMaterialRenderChunkView&, CViewRenderInfo& view, uint32_t first, uint32_t count) {
-    drawRange(view, first, count);
+    if (positions_) drawRange(view, first, count);
 }
 
 void CMaterialDynamic::Instance::drawShadowFaces(IMaterialRenderChunkView*, CViewRenderInfo& view, const CObb3D&) {

@@ -238,10 +238,11 @@ TEST(GeometryShadows, StopAlsoAtWhatIsOutOfView) {
 }
 
 TEST(GeometryShadows, OutliveALackOfVideoMemoryForAShader) {
-    for (unsigned shader = 0; shader < 12; ++shader) {
+    for (unsigned shader = 0; shader < 16; ++shader) {
         FlatSquares kit;
         kit.add({0, -2, 10}, 4);
         kit.add({0, -1, 10}, 1);
+        kit.add({0, -1.99f, 10}, 1, u"GLASS");
         kit.createView().setShadowMode(ShadowMode::soft);
         devicehooks::failCreations(devicehooks::Kind::shader, 1, shader);
         kit.render();
