@@ -64,7 +64,7 @@ private:
     void collectParts(Faces faces, std::vector<Part>& parts) override {
         const CObb3D box = geometry_.getBox();
         for (const std::unique_ptr<Material>& material : geometry_.materials_)
-            if (material->effect() && (material->isVisible || faces != Faces::visible))
+            if (material->effect() && (material->isVisible || faces == Faces::withHidden))
                 parts.push_back({*material->effect(), box});
     }
 

@@ -52,7 +52,7 @@ void CMaterialGeometryView::renderDepth(CScenePassQueue& queue, CViewRenderInfo&
 
 void CMaterialGeometryView::renderFogVolume(const FogVolume& fog, CRenderQueueSimple& queue, CViewRenderInfo& view) {
     if (!isShownIn(view) || !isOpaque() || !receivesFogVolumes()) return;
-    for (const Part& part : partsToDraw(Faces::withHidden))
+    for (const Part& part : partsToDraw())
         if (testObbObb(part.box, fog.box)) part.effect.submitFogDepth(view, fog, part.box, *this, queue);
 }
 

@@ -71,7 +71,7 @@ public:
     void drawShadow(CViewRenderInfo& view, CShadowReceiverGroup& shadows, bool adds) final;
 
 protected:
-    // What is seen; the same with materials that the host hides; and all, whether it is seen or not.
+    // What is seen; the same with materials that the host hides; and all but these, also where nobody sees it.
     enum class Faces : uint8_t { visible, withHidden, all };
 
     virtual CMatrix getWorld() const = 0;

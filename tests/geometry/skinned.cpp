@@ -1,3 +1,4 @@
+#include "box.h"
 #include "damage.h"
 #include "foundation/errors.h"
 #include "foundation/text.h"
@@ -185,8 +186,8 @@ TEST(SkinnedGeometry, IsHitInItsPose) {
     EXPECT_GE(bounds.center.y + bounds.extents.y, 5.5f);
 }
 
-// Seen from above, a board casts its shadow on a larger one.
-TEST(SkinnedGeometry, LeavesShadowsBehindHiddenMaterialsAlone) {
+// Seen from above, a board casts its shadow on a larger one, with mist between them.
+TEST(SkinnedGeometry, LeavesNoTraceOfHiddenMaterials) {
     CharacterKit kit;
     const auto lyingAt = [](const CVector3& place) { return CMatrix{{{1, 0, 0}, {0, 0, 1}, {0, -1, 0}, place}}; };
     std::vector<ReleasePtr<IGeometryRigid>> boards;
@@ -198,6 +199,7 @@ TEST(SkinnedGeometry, LeavesShadowsBehindHiddenMaterialsAlone) {
         board.setWorldMatrix(lyingAt({0, height, 10}));
         kit.scene->addGeometry(&board, IScene::normal);
     }
+    addBox(kit, u"MIST", {-2, -1.9f, 9}, {2, -1.2f, 11});
     kit.createView().setShadowMode(ShadowMode::soft);
     SceneKit::aim(*kit.view->getCamera(), {0, 2, 4}, normalizeVector3({0, -4, 6}), normalizeVector3({0, 6, 4}));
     const Picture expected = kit.render();
@@ -205,9 +207,11 @@ TEST(SkinnedGeometry, LeavesShadowsBehindHiddenMaterialsAlone) {
     const auto man = kit.create();
     man->resetBoneMatrices();
     man->setMaterialVisible(0, false);
-    kit.composite->setWorldMatrix(lyingAt({0, 0, 7}));
     kit.scene->addGeometry(kit.composite.get(), IScene::normal);
-    EXPECT_TRUE(matches(kit.render(), expected));
+    for (const CVector3& place : {CVector3{0, 0, 7}, {0, -1.5f, 10}}) {
+        kit.composite->setWorldMatrix(lyingAt(place));
+        EXPECT_TRUE(matches(kit.render(), expected)) << "at a height of " << place.y;
+    }
 }
 
 TEST(SkinnedGeometry, KnowsItsBonesByTheirNames) {
