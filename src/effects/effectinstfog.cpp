@@ -6,6 +6,7 @@
 #include "effects/effectcustom.h"
 #include "effects/effects.h"
 #include "effects/scissor.h"
+#include "effects/scopedqueue.h"
 #include "foundation/math.h"
 
 #include <cmath>
@@ -122,11 +123,11 @@ void CEffectCustomInstFog::writeMesh(const Draw& draw) {
 // Where a thing hides the back, rays end at the thing.
 void CEffectCustomInstFog::writeThings(const Draw& draw, SCENE_RENDER_STAT* statistics) {
     IDirect3DDevice9& device = *core_.device();
+    const ScopedQueue scope(things_);
     draw.chunk.getSceneView().renderFogVolume(draw.fog, things_, draw.view);
     device.SetRenderState(D3DRS_STENCILREF, 0);
     device.SetRenderState(D3DRS_STENCILFUNC, D3DCMP_NOTEQUAL);
     things_.render(draw.view, statistics);
-    things_.clear();
 }
 
 // Where one sees more backs than fronts, the eye is in the fog, and rays begin there.

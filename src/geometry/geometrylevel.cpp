@@ -55,7 +55,6 @@ private:
         return false;
     }
     CGeomTransparency* getTransparency() override { return nullptr; }
-    bool receivesFogVolumes() const override { return true; }
     void collectParts(Faces faces, std::vector<Part>& parts) override {
         for (const CMatInfo& material : level_.materials_.all()) {
             for (const std::unique_ptr<Chunk>& chunk : material.chunks()) {

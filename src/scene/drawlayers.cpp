@@ -1,7 +1,7 @@
 #include "core/rendertargetstate.h"
 #include "core/scopedrenderstate.h"
+#include "effects/scopedqueue.h"
 #include "scene/rootsceneview.h"
-#include "scene/scopedqueue.h"
 
 namespace renderer {
 

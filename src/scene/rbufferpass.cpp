@@ -1,8 +1,8 @@
 #include "scene/rbufferpass.h"
 
 #include "core/rendertargetstate.h"
+#include "effects/scopedqueue.h"
 #include "scene/rootsceneview.h"
-#include "scene/scopedqueue.h"
 
 namespace renderer {
 

@@ -2,9 +2,9 @@
 
 #include "core/rendertargetstate.h"
 #include "core/scopedrenderstate.h"
+#include "effects/scopedqueue.h"
 #include "geomath/boxtests.h"
 #include "scene/rootsceneview.h"
-#include "scene/scopedqueue.h"
 #include "scene/screenarea.h"
 #include "scene/shadowcaster.h"
 
@@ -208,8 +208,7 @@ void CShadowPass::findHidden(CRootSceneView& view) {
     }
 }
 
-// All before anything is drawn: video memory may run out on the way, and `releaseTargets` is called in between. False
-// then, too.
+// All before anything is drawn: places move when others are given back. False when video memory runs out.
 bool CShadowPass::reserveMaps() {
     const size_t batchCount = (casters_.size() + castersPerBatch - 1) / castersPerBatch;
     while (batches_.size() > batchCount) batches_.pop_back();

@@ -2,10 +2,10 @@
 
 #include "core/rendertargetstate.h"
 #include "core/scopedrenderstate.h"
+#include "effects/scopedqueue.h"
 #include "foundation/colors.h"
 #include "scene/rootsceneview.h"
 #include "scene/scenes.h"
-#include "scene/scopedqueue.h"
 #include "scene/screenarea.h"
 
 namespace renderer {

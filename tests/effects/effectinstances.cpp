@@ -128,6 +128,7 @@ struct Stage : TestRooms, IEffectSceneView {
     FogDepthTarget getFogDepthTarget() override { return {fogDepth.get(), nullptr}; }
     void renderFogVolume(const FogVolume& fog, CRenderQueueSimple& queue, CViewRenderInfo& view) override {
         for (Thing* thing : drawnThings) thing->instance->submitFogDepth(view, fog, thing->box, thing->surface, queue);
+        if (failsInFog) throw std::runtime_error("a thing that cannot be queued");
     }
     IDirect3DPixelShader9* getFogShader() override { return fogShader->shader.get(); }
 
@@ -136,6 +137,7 @@ struct Stage : TestRooms, IEffectSceneView {
     ComPtr<IDirect3DTexture9> fogDepth;
     std::shared_ptr<const CStaticPixelShader> fogShader;
     std::vector<Thing*> drawnThings;
+    bool failsInFog = false;
 };
 
 struct DrawnInstances : testing::Test, Stage {};
@@ -457,6 +459,22 @@ TEST(FogVolumes, GrowDenserWithTheWayThroughThem) {
                                      stage.makeView({{{0.8f, 0, 0.6f}, {0, 1, 0}, {-0.6f, 0, 0.8f}, {0, 0, 4.5f}}})),
                           "fogvolume", {.difference = 3}));
     }
+}
+
+// They may end before the next one.
+TEST_F(DrawnInstances, StandInNoFogAfterAFrameThatFailed) {
+    Graph graph;
+    graph.add(205);
+    graph.nodes.back().instance->getFloatParameters()->setValue(1, 0.1f);
+    graph.nodes.back().instance->getVectorParameters()->setValue(0, blue);
+    Thing fog(effects, graph, makeBox({1, 1, 2})), ball(effects, plainColor(red), makeSphere());
+    Thing wall(effects, plainColor(green), makeQuad(), {{{4, 0, 0}, {0, 4, 0}, {0, 0, 1}, {0, 0, 1.5f}}});
+    const Picture expected = draw({&fog, &wall}, lookFrom(-4));
+    failsInFog = true;
+    EXPECT_THROW(draw({&ball, &fog, &wall}, lookFrom(-4)), std::runtime_error);
+    core.device()->EndScene();
+    failsInFog = false;
+    EXPECT_TRUE(matches(draw({&fog, &wall}, lookFrom(-4)), expected));
 }
 
 // A box hangs over a floor, and the light comes straight from above. What lies below the floor gets no shadow of it.
