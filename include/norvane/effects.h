@@ -293,9 +293,9 @@ struct IEffectLibrary : IBase {
     virtual IEffectBase* getEffect(uint64_t effect) = 0;  // null when there is none; the file has the number in base 36
     virtual IEffectBuilder* createBuilder() = 0;
     virtual IEffectCustom* addEffect(IEffectBuilder* builder, IErrorSink* sink) = 0;
-    // The effect keeps its identifier. Refused, as removing is, while a material uses it. An editor that shows it adds
-    // the new graph as another effect, gives that one to the materials, replaces, gives them the first one again, and
-    // removes the other.
+    // The effect keeps its identifier. Refused, as removing is, while a material uses it. To replace one in use, add
+    // the new graph as another effect, give that to the materials, replace, give them the first one again, and remove
+    // the other.
     virtual IEffectCustom* replaceEffect(IBase* effect, IEffectBuilder* builder, IErrorSink* sink) = 0;
     virtual bool removeEffect(IBase* effect) = 0;
     virtual bool save() = 0;                 // the old file stays when that fails

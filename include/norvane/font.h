@@ -12,8 +12,8 @@ struct TextSize {
 // at a newline. The same font asked for twice is one object; each request is released once.
 //
 // Fonts of the system write Hebrew and Arabic from the right, and join Arabic letters. `x` is the left end of a line
-// all the same. Its first letter tells from where a line as a whole is read; one that goes on with a text from the
-// right, but begins with a Latin word, needs U+200F in front.
+// all the same. The first letter of a line tells from which side it is read as a whole: a Hebrew sentence that begins
+// with a Latin word needs U+200F in front.
 struct IFont : IGeneric {
     static constexpr uint32_t id = 0x710aa12d;
 

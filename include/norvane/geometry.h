@@ -135,9 +135,9 @@ struct IGeometryScenery : IGeometry {
 
     // Baked light; see lighting.h. `channel` is the lighting channel, 0 to 31, that the light belongs to; a bake
     // replaces the light that was stored for it. Without densities all light is kept at the vertices. Each texel stands
-    // for `detail` x `detail` points of the surface. "groups: 0, 2", or "sectors: ..." of a level, are those that need
-    // more than a page of 1024 x 1024 texels, and stay dark: they need smaller densities, or materials in other groups
-    // (IMaterialLGroup). All others have their light then.
+    // for `detail` x `detail` points of the surface. A group of materials, or a sector of a level, that needs more than
+    // a page of 1024 x 1024 texels stays dark, and all others have their light. The report names them, "groups: 0, 2"
+    // or "sectors: 5": give them smaller densities, or their materials other groups (IMaterialLGroup).
     virtual void resetLightmaps(IGeneric* importData) = 0;
     virtual bool storeBakedLighting(ILightmapBuilderScene* scene, ILightmapObject* object, uint32_t channel,
                                     const AtlasParams& atlas, uint32_t detail, IGeneric* importData,
@@ -256,8 +256,8 @@ struct IGeometryBAnim : IGeometry {
     virtual ISceneRenderList* getSceneRenderList() = 0;
 };
 
-// One object for the scene: its members are lit and cast their shadow as one. They enter and leave scenes with it.
-// Whoever ends it before its scene ends them, too.
+// One object for the scene: its members are lit and cast their shadow as one. They enter and leave scenes with it. A
+// host that releases it while the scene goes on releases them, too.
 struct ICompositeGeometry : IGeometry {
     static constexpr uint32_t id = 0x4a9a8f95;
 

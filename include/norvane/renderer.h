@@ -21,8 +21,8 @@
 // which raises std::bad_alloc.
 //
 // When video memory runs out, all that can be made again is discarded and rebuilt, and the creation tried once more. If
-// that fails too, the process ends, with "Out of video memory: " in the log. Textures from files, and what
-// `createTargetSurface` makes, get no other try.
+// that fails too, the process ends, with "Out of video memory: " in the log. Textures from files, the vertices of
+// meshes, and what `createTargetSurface` makes get no other try.
 
 namespace renderer {
 
@@ -282,6 +282,7 @@ struct IFactory : IGeneric {
     // then hears why.
     //   hostOpaque     kept, never read
     //   focusWindow    an X11 window; 0 draws without one
+    //   windowed       if not, the renderer puts the window over the whole screen, and back when it ends
     //   configuration  the options; null for none. Those without a value are on when they are there:
     //       <TextureQuality>1</TextureQuality>    how many of the largest levels of large textures are left out
     //       <LightmapQuality>1</LightmapQuality>  the same for lightmaps

@@ -53,21 +53,21 @@ for it. All effects lie in `effect/library.xml`; those of the sample content are
   their "Normal Map", `Near` and `Far` their "Near Distance" and "Far Distance". `DisplayName` gives it another name,
   `Alias` joins parameters of several nodes, and `DisplayName=""` keeps the value in the effect:
   `<Power Value="20" DisplayName="Shine"/>`. Parameters of one name and different values stay in the effect, too. Only
-  textures that materials can change are repeated over a surface. Textures are the identifiers of `tex/library.xml`, colours look like
-  `1, 0.5, 0`.
+  textures that materials can change are repeated over a surface. Textures are the identifiers of `tex/library.xml`,
+  colours look like `1, 0.5, 0`.
 - **Settings** belong to the graph. They stand in `InternalAttributes`: `<Blending Value="1"/>`. Those that end in
   `Stream` choose a set of the mesh's vertex data, `ProjIndex` a scene render of the object. Of several outputs of one
   kind, the one counts whose `Profile` fits the graphics card best.
 - What a file leaves out has the value that stands here. When an effect has a mistake, the log says where, and its
   materials flicker in all colours; with a mistake in a formula they are not drawn.
 
-A surface has an output for what people see, another one for mirrors and water, and one for the baker of light: here 202,
-204 and 250. Where one is missing, the surface is missing there.
+A surface has an output for what people see, another one for mirrors and water, and one for the baker of light: here
+202, 204 and 250. Where one is missing, the surface is missing there.
 
 ## The nodes
 
-Inputs in brackets may stay empty. Where there are two numbers, the second is the same node for lit colours, which must be
-lit already (302 makes them so), or the same output for mirrors and water.
+Inputs in brackets may stay empty. Where there are two numbers, the second is the same node for lit colours, which must
+be lit already (302 makes them so), or the same output for mirrors and water.
 )";
 
 std::string textOf(const auto& assign) {
