@@ -24,10 +24,13 @@ public:
                           XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
                           XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT, values);
         xcb_map_window(connection, window);
-        free(xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr));
+        synchronize();
         nextX_ = static_cast<int16_t>(nextX_ + width);  // what is covered cannot be seen
         return window;
     }
+
+    // Until the display has done all that anybody asked of it before.
+    void synchronize() { free(xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr)); }
 
     // The window's own pixels.
     platform::Answer<xcb_get_image_reply_t> read(uint32_t window, uint16_t width, uint16_t height) {
@@ -260,4 +263,39 @@ TEST_F(OtherDisplays, HaveModesForEachScreen) {
     D3DDISPLAYMODE mode{};
     direct3D->GetAdapterDisplayMode(0, &mode);
     EXPECT_EQ(mode.Width, 320u);
+}
+
+// The test is the window manager.
+TEST_F(OtherDisplays, GiveTheWholeScreenAndTakeItBack) {
+    const XServer server;
+    Display display;
+    const auto atom = [&](std::string_view name) {
+        const auto request = xcb_intern_atom(display.connection, 0, static_cast<uint16_t>(name.size()), name.data());
+        return platform::Answer<xcb_intern_atom_reply_t>(xcb_intern_atom_reply(display.connection, request, nullptr))
+            ->atom;
+    };
+    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(display.connection)).data->root;
+    constexpr uint32_t wishes = XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT;
+    xcb_change_window_attributes(display.connection, root, XCB_CW_EVENT_MASK, &wishes);
+    xcb_change_property(display.connection, XCB_PROP_MODE_REPLACE, root, atom("_NET_SUPPORTING_WM_CHECK"),
+                        XCB_ATOM_WINDOW, 32, 1, &root);
+    const xcb_atom_t state = atom("_NET_WM_STATE"), fullScreen = atom("_NET_WM_STATE_FULLSCREEN");
+
+    const uint32_t window = display.openWindow(30, 20);
+    D3DPRESENT_PARAMETERS parameters = inWindow(64, 48);
+    parameters.Windowed = FALSE;
+    parameters.BackBufferFormat = D3DFMT_X8R8G8B8;
+    device = makeDevice(D3DDEVTYPE_HAL, parameters, window);
+    device.reset();
+    display.synchronize();
+    for (const uint32_t isOn : {1, 0}) {
+        const platform::Answer<xcb_generic_event_t> event(xcb_poll_for_event(display.connection));
+        ASSERT_TRUE(event);
+        const auto& wish = reinterpret_cast<const xcb_client_message_event_t&>(*event);
+        EXPECT_EQ(wish.response_type & 0x7F, XCB_CLIENT_MESSAGE);
+        EXPECT_EQ(wish.window, window);
+        EXPECT_EQ(wish.type, state);
+        EXPECT_EQ(wish.data.data32[0], isOn);
+        EXPECT_EQ(wish.data.data32[1], fullScreen);
+    }
 }
