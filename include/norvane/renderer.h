@@ -282,7 +282,8 @@ struct IFactory : IGeneric {
     // then hears why.
     //   hostOpaque     kept, never read
     //   focusWindow    an X11 window; 0 draws without one
-    //   windowed       if not, the renderer puts the window over the whole screen, and back when it ends
+    //   windowed       if not, the renderer lets the window cover the screen, and gives it back when it ends: the host
+    //                  does neither. A window of fixed size stays as large as it is
     //   configuration  the options; null for none. Those without a value are on when they are there:
     //       <TextureQuality>1</TextureQuality>    how many of the largest levels of large textures are left out
     //       <LightmapQuality>1</LightmapQuality>  the same for lightmaps
