@@ -55,8 +55,9 @@ ImageFile openImage(const FileContent& content) {
     return std::ranges::find_if(kinds, [&](const Kind& kind) { return text.starts_with(kind.start); })->open(content);
 }
 
-std::string_view nameOf(D3DXIMAGE_FILEFORMAT format) {
-    return std::ranges::find(kinds, format, &Kind::format)->name;
+std::string_view imageFileFormatName(D3DXIMAGE_FILEFORMAT format) {
+    const auto found = std::ranges::find(kinds, format, &Kind::format);
+    return found == std::end(kinds) ? "Unknown" : found->name;
 }
 
 std::string_view ByteReader::word() {

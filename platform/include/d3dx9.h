@@ -180,7 +180,7 @@ struct D3DXIMAGE_INFO {
 namespace image {
 
 // For people: "DDS".
-std::string_view nameOf(D3DXIMAGE_FILEFORMAT format);
+std::string_view imageFileFormatName(D3DXIMAGE_FILEFORMAT format);
 
 }  // namespace image
 

@@ -26,7 +26,7 @@ bool CLitGeometryView::isInForeground() {
     return getGeometry().layer() == IScene::foreground;
 }
 
-void CMaterialGeometryView::submitSurfaces(CScenePassQueue& queue, CViewRenderInfo& view) {
+void CMaterialGeometryView::submitOpaque(CScenePassQueue& queue, CViewRenderInfo& view) {
     for (const Part& part : partsToDraw()) part.effect.submitSurface(view, part.box, *this, queue);
 }
 

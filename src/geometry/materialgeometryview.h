@@ -41,7 +41,7 @@ public:
 
     using CLitGeometryView::CLitGeometryView;
 
-    void submitSurfaces(CScenePassQueue& queue, CViewRenderInfo& view);
+    void submitOpaque(CScenePassQueue& queue, CViewRenderInfo& view);
     // For entry `entry` of the geometry's scene-render list; null without one.
     virtual IDirect3DBaseTexture9* getSceneRenderTexture(uint32_t /*entry*/, uint32_t /*use*/) { return nullptr; }
 
@@ -114,8 +114,8 @@ private:
 // The transparency of a geometry with such views.
 class CMaterialTransparency : public CGeomTransparency {
 protected:
-    void submitSurfaces(CGeometryView& geometryView, CScenePassQueue& queue, CViewRenderInfo& view) final {
-        static_cast<CMaterialGeometryView&>(geometryView).submitSurfaces(queue, view);
+    void submitOpaque(CGeometryView& geometryView, CScenePassQueue& queue, CViewRenderInfo& view) final {
+        static_cast<CMaterialGeometryView&>(geometryView).submitOpaque(queue, view);
     }
 };
 

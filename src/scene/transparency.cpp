@@ -69,7 +69,7 @@ void CGeomTransparency::draw(IRenderChunkView&, CViewRenderInfo& view, const voi
 
     CScenePassQueue& queue = sceneView.layerQueue();
     const ScopedQueue scope(queue);
-    submitSurfaces(geometryView, queue, view);
+    submitOpaque(geometryView, queue, view);
     if (queue.isEmpty()) return;
 
     Core& core = sceneView.scene().scenes().core();

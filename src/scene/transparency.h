@@ -19,7 +19,7 @@ public:
 
 protected:
     // Queues them as if they were opaque.
-    virtual void submitSurfaces(CGeometryView& geometryView, CScenePassQueue& queue, CViewRenderInfo& view) = 0;
+    virtual void submitOpaque(CGeometryView& geometryView, CScenePassQueue& queue, CViewRenderInfo& view) = 0;
     virtual CObb3D getBox() = 0;  // in the world
 
 private:

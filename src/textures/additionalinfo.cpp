@@ -38,8 +38,8 @@ private:
 class CAdditionalInfo2D final : public CAdditionalInfo<ITexAdditionalInfo2D> {
 public:
     CAdditionalInfo2D(const D3DXIMAGE_INFO& image, TextureLibraryLink library, uint64_t identifier)
-        : CAdditionalInfo(image::nameOf(image.ImageFileFormat), renderer::formatName(image.Format), image.MipLevels,
-                          getMipChainSize(image.Format, image.Width, image.Height, image.MipLevels)),
+        : CAdditionalInfo(image::imageFileFormatName(image.ImageFileFormat), renderer::formatName(image.Format),
+                          image.MipLevels, getMipChainSize(image.Format, image.Width, image.Height, image.MipLevels)),
           library_(std::move(library)),
           identifier_(identifier),
           width_(image.Width),
@@ -96,7 +96,8 @@ void CAdditionalInfo2D::readTexelsResized(float* texels, uint32_t width, uint32_
 class CAdditionalInfoCube final : public CAdditionalInfo<ITexAdditionalInfoCube> {
 public:
     explicit CAdditionalInfoCube(const D3DXIMAGE_INFO& image)
-        : CAdditionalInfo(image::nameOf(image.ImageFileFormat), renderer::formatName(image.Format), image.MipLevels,
+        : CAdditionalInfo(image::imageFileFormatName(image.ImageFileFormat), renderer::formatName(image.Format),
+                          image.MipLevels,
                           6 * getMipChainSize(image.Format, image.Width, image.Width, image.MipLevels)),
           width_(image.Width) {}
 

@@ -97,7 +97,7 @@ void BoxGeometry::sceneChanged(CScene*) {
     visibility_ = std::make_unique<CVisObjBox>(*entity_, true);
 }
 
-void BoxGeometry::submitSurfaces(CGeometryView& geometryView, CScenePassQueue& queue, CViewRenderInfo&) {
+void BoxGeometry::submitOpaque(CGeometryView& geometryView, CScenePassQueue& queue, CViewRenderInfo&) {
     static_cast<View&>(geometryView).submit(queue);
 }
 

@@ -36,8 +36,8 @@ public:
 private:
     class View;
 
-    void submitSurfaces(renderer::CGeometryView& geometryView, renderer::CScenePassQueue& queue,
-                        renderer::CViewRenderInfo& view) override;
+    void submitOpaque(renderer::CGeometryView& geometryView, renderer::CScenePassQueue& queue,
+                      renderer::CViewRenderInfo& view) override;
     CObb3D getBox() override;
 
     // In the normal layer, where it is drawn only while it is in view.
