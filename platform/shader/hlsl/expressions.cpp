@@ -195,7 +195,9 @@ Expression* Expressions::binary(Operation operation, Expression* a, Expression* 
     }
     const bool compares = operation >= Operation::Less && operation <= Operation::NotEqual;
     const Type* const result = compares ? numericType(Base::Bool, type->rows, type->columns) : type;
-    Expression* const expression = make(ExpressionKind::Binary, result, place, convert(a, type), convert(b, type));
+    a = convert(a, type);  // their warnings come in the order of the text
+    b = convert(b, type);
+    Expression* const expression = make(ExpressionKind::Binary, result, place, a, b);
     expression->operation = operation;
     return expression;
 }
@@ -247,7 +249,9 @@ Expression* Expressions::conditional(Expression* condition, Expression* a, Expre
     } else {
         condition = this->condition(condition);
     }
-    return make(ExpressionKind::Conditional, type, place, condition, convert(a, type), convert(b, type));
+    a = convert(a, type);
+    b = convert(b, type);
+    return make(ExpressionKind::Conditional, type, place, condition, a, b);
 }
 
 Expression* Expressions::sequence(Expression* a, Expression* b, Place place) {

@@ -358,7 +358,8 @@ Ref Graph::both(Ref a, Ref b) {
         if (!isNegated(a)) return greaterEqual(minimum(first, second), zero);
         return negated(greaterEqual(maximum(first, second), zero));
     }
-    const Ref value = profile_.isPixel() ? select(a, number(b), zero) : multiply(number(a), number(b));
+    const Ref second = number(b);
+    const Ref value = profile_.isPixel() ? select(a, second, zero) : multiply(number(a), second);
     return negated(greaterEqual(zero, value));
 }
 
@@ -391,7 +392,8 @@ Ref Graph::select(Ref test, Ref a, Ref b) {
     if (profile_.predicates && ((facts(a) | facts(b)) & Wild)) return compare(subtract(question.a, question.b), a, b);
     // One number with one sign or the other.
     if (a == negated(b)) return subtract(b, multiply(multiply(b, select(test, one, zero)), literal(2)));
-    return add(masked(a, select(test, one, zero)), masked(b, select(test, zero, one)));
+    const Ref otherwise = masked(b, select(test, zero, one));
+    return add(masked(a, select(test, one, zero)), otherwise);
 }
 
 Ref Graph::compare(Ref a, Ref b, Ref c) {
@@ -410,7 +412,8 @@ Ref Graph::masked(Ref a, Ref flag) {
 
 Ref Graph::selectTest(Ref test, Ref a, Ref b) {
     if (a == b) return a;
-    return either(both(test, a), both(negated(test), b));
+    const Ref otherwise = both(negated(test), b);
+    return either(both(test, a), otherwise);
 }
 
 uint32_t Graph::beginLoop(uint32_t turns, uint32_t parent) {

@@ -16,6 +16,9 @@ namespace shader::hlsl {
 // Vectors come back when instructions are chosen. For that each number remembers its `bundle`, the operation on a
 // vector that made it, and its lane there.
 //
+// The order in which numbers are made shows in the shader, and compilers evaluate the arguments of a call in any order.
+// So no more than one of them makes numbers other than literals: then all builds of this code give the same shader.
+//
 // A Ref is a number's index and, in its lowest bit, a minus sign (for tests: "not"). So signs cost nothing until an
 // instruction must take them as a modifier.
 using Ref = uint32_t;

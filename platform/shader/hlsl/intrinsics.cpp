@@ -20,22 +20,26 @@ constexpr float pi = std::numbers::pi_v<float>;
 
 Value sign(Values& on, In x) {
     const Value zero = on.literal(0);
-    return on.subtract(on.number(on.less(zero, x[0])), on.number(on.less(x[0], zero)));
+    const Value below = on.number(on.less(x[0], zero));
+    return on.subtract(on.number(on.less(zero, x[0])), below);
 }
 
 Value remainder(Values& on, In x) {
     const Value divisor = on.absolute(x[1]);
     const Value rest = on.multiply(on.function(Op::Fraction, on.absolute(on.divide(x[0], x[1]))), divisor);
-    return on.select(on.greaterEqual(x[0], on.literal(0)), rest, on.negate(rest));
+    const Value opposite = on.negate(rest);
+    return on.select(on.greaterEqual(x[0], on.literal(0)), rest, opposite);
 }
 
 // From 0 to 1 like t, but level at both ends.
 Value smooth(Values& on, const Value& t) {
-    return on.multiply(on.multiply(t, t), on.subtract(on.literal(3), on.multiply(t, on.literal(2))));
+    const Value slope = on.subtract(on.literal(3), on.multiply(t, on.literal(2)));
+    return on.multiply(on.multiply(t, t), slope);
 }
 
 Value smoothStep(Values& on, In x) {
-    return smooth(on, on.saturate(on.divide(on.subtract(x[2], x[0]), on.subtract(x[1], x[0]))));
+    const Value range = on.subtract(x[1], x[0]);
+    return smooth(on, on.saturate(on.divide(on.subtract(x[2], x[0]), range)));
 }
 
 Value turned(Values& on, const Value& v, uint32_t by) {
@@ -45,8 +49,8 @@ Value turned(Values& on, const Value& v, uint32_t by) {
 }
 
 Value cross(Values& on, In x) {
-    return on.subtract(on.multiply(turned(on, x[0], 1), turned(on, x[1], 2)),
-                       on.multiply(turned(on, x[0], 2), turned(on, x[1], 1)));
+    const Value second = on.multiply(turned(on, x[0], 2), turned(on, x[1], 1));
+    return on.subtract(on.multiply(turned(on, x[0], 1), turned(on, x[1], 2)), second);
 }
 
 // Perlin's noise: each whole place has a slope of its own and the value 0; between them the slopes are blended.
@@ -85,8 +89,9 @@ Value refract(Values& on, In x) {
     const Value cosine = on.dot(x[0], x[1]);
     const Value sineSquare = on.subtract(on.literal(1), on.multiply(cosine, cosine));
     const Value rest = on.subtract(on.literal(1), on.multiply(on.multiply(x[2], x[2]), sineSquare));
-    const Value along = on.add(on.multiply(x[2], cosine), on.root(rest));
-    const Value ray = on.subtract(on.multiply(x[2], x[0]), on.multiply(along, x[1]));
+    const Value root = on.root(rest);
+    const Value along = on.multiply(on.add(on.multiply(x[2], cosine), root), x[1]);
+    const Value ray = on.subtract(on.multiply(x[2], x[0]), along);
     return on.select(on.greaterEqual(rest, on.literal(0)), ray, on.literal(0));
 }
 
@@ -116,10 +121,31 @@ Value arcTangent2(Values& on, In x) {
     return on.add(angle, on.select(on.greaterEqual(x[1], zero), zero, half));
 }
 
+Value faceForward(Values& on, In x) {
+    const Value opposite = on.negate(x[0]);
+    return on.select(on.less(on.dot(x[1], x[2]), on.literal(0)), x[0], opposite);
+}
+
+// How much it changes from one pixel to the next.
+Value change(Values& on, In x) {
+    const Value down = on.absolute(on.function(Op::Ddy, x[0]));
+    return on.add(on.absolute(on.function(Op::Ddx, x[0])), down);
+}
+
+Value tangent(Values& on, In x) {
+    const Value cosine = on.sine(x[0], true);
+    return on.divide(on.sine(x[0], false), cosine);
+}
+
 Value hyperbolic(Values& on, In x, float sign) {
     const Value power = on.multiply(x[0], on.literal(std::numbers::log2e_v<float>));
     const Value falling = on.multiply(on.function(Op::Exponent, on.negate(power)), on.literal(sign));
     return on.multiply(on.add(on.function(Op::Exponent, power), falling), on.literal(0.5f));
+}
+
+Value hyperbolicTangent(Values& on, In x) {
+    const Value cosine = hyperbolic(on, x, 1);
+    return on.divide(hyperbolic(on, x, -1), cosine);
 }
 
 // The matrix without its first row and column `column`.
@@ -170,7 +196,8 @@ Value isFinite(Values& on, In x) {
 
 // No comparison holds for what is no number.
 Value isNoNumber(Values& on, In x) {
-    return on.less(on.add(on.number(isInfinite(on, x)), on.number(isFinite(on, x))), on.literal(1));
+    const Value finite = on.number(isFinite(on, x));
+    return on.less(on.add(on.number(isInfinite(on, x)), finite), on.literal(1));
 }
 
 template <TextureShape shape, TextureRead read>
@@ -221,14 +248,14 @@ constexpr Intrinsic intrinsics[] = {
     {"dot",         "s:vv",   [](Values& on, In x, Out) { return on.dot(x[0], x[1]); }},
     {"exp",         "n:n",    [](Values& on, In x, Out) { return on.function(Op::Exponent, on.multiply(x[0], on.literal(std::numbers::log2e_v<float>))); }},
     {"exp2",        "n:n",    [](Values& on, In x, Out) { return on.function(Op::Exponent, x[0]); }},
-    {"faceforward", "v:vvv",  [](Values& on, In x, Out) { return on.select(on.less(on.dot(x[1], x[2]), on.literal(0)), x[0], on.negate(x[0])); }},
+    {"faceforward", "v:vvv",  [](Values& on, In x, Out) { return faceForward(on, x); }},
     {"floor",       "n:n",    [](Values& on, In x, Out) { return on.floor(x[0]); }},
     {"fmod",        "n:nn",   [](Values& on, In x, Out) { return remainder(on, x); }},
     {"frac",        "n:n",    [](Values& on, In x, Out) { return on.function(Op::Fraction, x[0]); }},
     {"frexp",       "n:no",   [](Values& on, In x, Out y) {
         y[0] = on.add(on.floor(on.function(Op::Logarithm, x[0])), on.literal(1));
         return on.multiply(x[0], on.function(Op::Exponent, on.negate(y[0]))); }},
-    {"fwidth",      "n:n",    [](Values& on, In x, Out) { return on.add(on.absolute(on.function(Op::Ddx, x[0])), on.absolute(on.function(Op::Ddy, x[0]))); }},
+    {"fwidth",      "n:n",    [](Values& on, In x, Out) { return change(on, x); }},
     {"isfinite",    "B:n",    [](Values& on, In x, Out) { return isFinite(on, x); }},
     {"isinf",       "B:n",    [](Values& on, In x, Out) { return isInfinite(on, x); }},
     {"isnan",       "B:n",    [](Values& on, In x, Out) { return isNoNumber(on, x); }},
@@ -258,8 +285,8 @@ constexpr Intrinsic intrinsics[] = {
     {"smoothstep",  "n:nnn",  [](Values& on, In x, Out) { return smoothStep(on, x); }},
     {"sqrt",        "n:n",    [](Values& on, In x, Out) { return on.root(x[0]); }},
     {"step",        "n:nn",   [](Values& on, In x, Out) { return on.number(on.greaterEqual(x[1], x[0])); }},
-    {"tan",         "n:n",    [](Values& on, In x, Out) { return on.divide(on.sine(x[0], false), on.sine(x[0], true)); }},
-    {"tanh",        "n:n",    [](Values& on, In x, Out) { return on.divide(hyperbolic(on, x, -1), hyperbolic(on, x, 1)); }},
+    {"tan",         "n:n",    [](Values& on, In x, Out) { return tangent(on, x); }},
+    {"tanh",        "n:n",    [](Values& on, In x, Out) { return hyperbolicTangent(on, x); }},
     {"tex1D",       "T:Ss",   sampleLine<Plain>},
     {"tex1D",       "T:Ssss", sampleLine<Gradient>},
     {"tex1Dbias",   "T:S4",   sampleLine<Biased>},

@@ -107,7 +107,8 @@ Value Lowering::callIntrinsic(const Expression& call) {
         const Value& value = outputs[output++];
         const Type* const target = call.arguments[i]->type;
         const uint32_t rows = value.width < value.count ? value.count / value.width : 0;
-        store(locate(call.arguments[i]), convert(value, numericType(Base::Float, rows, value.width), target));
+        const Value converted = convert(value, numericType(Base::Float, rows, value.width), target);
+        store(locate(call.arguments[i]), converted);
     }
     return result;
 }
@@ -164,8 +165,10 @@ Value Lowering::quotient(const Value& a, const Value& b, bool whole) {
     bool known = true;
     for (uint32_t i = 0; i < exact.count; ++i) known = known && graph_.isLiteral(exact[i]);
     if (known) return on_.truncate(exact);
-    const Value size = on_.floor(on_.divide(on_.add(on_.absolute(a), on_.literal(0.5f)), on_.absolute(b)));
-    return on_.select(on_.greaterEqual(exact, on_.literal(0)), size, on_.negate(size));
+    const Value divisor = on_.absolute(b);
+    const Value size = on_.floor(on_.divide(on_.add(on_.absolute(a), on_.literal(0.5f)), divisor));
+    const Value opposite = on_.negate(size);
+    return on_.select(on_.greaterEqual(exact, on_.literal(0)), size, opposite);
 }
 
 // A matrix times a vector is a dot product for each number of the result; where registers hold the matrix in the other

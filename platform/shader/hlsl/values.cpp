@@ -75,7 +75,8 @@ Value Values::floor(const Value& a) {
 
 Value Values::truncate(const Value& a) {
     const Value whole = floor(absolute(a));
-    return select(greaterEqual(a, literal(0)), whole, negate(whole));
+    const Value opposite = negate(whole);
+    return select(greaterEqual(a, literal(0)), whole, opposite);
 }
 
 Value Values::root(const Value& a) {
@@ -122,7 +123,8 @@ Value Values::arcCosine(const Value& a) {
     Value sum = literal(-0.0187293f);
     for (const float factor : {0.0742610f, -0.2121144f, 1.5707288f}) sum = add(multiply(sum, size), literal(factor));
     const Value half = multiply(sum, root(subtract(literal(1), size)));
-    return select(greaterEqual(a, literal(0)), half, subtract(literal(pi), half));
+    const Value rest = subtract(literal(pi), half);
+    return select(greaterEqual(a, literal(0)), half, rest);
 }
 
 // A polynomial serves 0 to 1; larger arguments by their inverse, negative ones by the sign.
@@ -137,7 +139,8 @@ Value Values::arcTangent(const Value& a) {
     }
     const Value small = multiply(sum, x);
     const Value angle = select(large, subtract(literal(pi / 2), small), small);
-    return select(greaterEqual(a, literal(0)), angle, negate(angle));
+    const Value opposite = negate(angle);
+    return select(greaterEqual(a, literal(0)), angle, opposite);
 }
 
 Value Values::dot(const Value& a, const Value& b, bool exact) {
@@ -197,9 +200,9 @@ Value Values::sample(const Value& sampler, TextureShape shape, TextureRead read,
     graph.nextBundle();
     const bool slopes = read == TextureRead::Gradient;
     const bool last = read != TextureRead::Plain && !slopes;
-    const Ref texture = graph.texture(sampler[0], shape, read, gather(coordinates, last),
-                                      slopes ? gather(gradients[0], false) : Graph::undefined,
-                                      slopes ? gather(gradients[1], false) : Graph::undefined);
+    const Ref dy = slopes ? gather(gradients[1], false) : Graph::undefined;
+    const Ref dx = slopes ? gather(gradients[0], false) : Graph::undefined;
+    const Ref texture = graph.texture(sampler[0], shape, read, gather(coordinates, last), dx, dy);
     const Value result = make(4);
     for (uint32_t i = 0; i < 4; ++i) {
         graph.setLane(i);
