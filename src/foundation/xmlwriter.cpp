@@ -42,13 +42,16 @@ public:
         if (onlyText && !broken) {
             writeOnlyText(onlyText->text, depth);
         } else {
+            bool afterText = false;
             for (const auto& child : element.children) {
                 startLine(depth + 1);
                 if (const CXmlNodeElement* inner = child->asElement()) {
                     writeElement(*inner, depth + 1);
                 } else {
+                    if (afterText) text += u"<!-- -->";  // a comment was between them, and readers would join them
                     text += prepareText(child->asText()->text, depth + 1) + u'\n';
                 }
+                afterText = child->asText();
             }
             startLine(depth);
         }

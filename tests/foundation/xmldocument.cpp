@@ -71,6 +71,8 @@ TEST(XmlDocument, IsWrittenWithItsLayout) {
                              "\t>\n"
                              "\t\ttext\n"
                              "\n"
+                             "\t\t<!-- -->more\n"
+                             "\n"
                              "\t</Effect>\n"
                              "\t<Note>&lt;\xc3\xa9&gt;</Note>\n"
                              "\t<Empty />\n"
