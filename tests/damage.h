@@ -20,7 +20,10 @@ void forEachDamagedCopy(const std::string& sample, int copies, Check check) {
                 case 1: copy[at] = static_cast<char>(copy[at] ^ 1 << below(8)); break;
                 case 2: copy[at] = "\0\x7f\xff<&"[below(5)]; break;
                 case 3: copy.erase(at, 1 + below(8)); break;
-                default: copy.insert(below(copy.size()), copy.substr(at, 1 + below(32))); break;
+                default: {
+                    const std::string piece = copy.substr(at, 1 + below(32));
+                    copy.insert(below(copy.size()), piece);
+                }
             }
         }
         check(copy);

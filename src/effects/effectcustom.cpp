@@ -76,7 +76,7 @@ private:
 
 }  // namespace
 
-CEffectCustomBase::CEffectCustomBase(Effects& effects, uint64_t identifier, uint64_t version, EffectGraph graph)
+CEffectCustomBase::CEffectCustomBase(Effects& effects, uint64_t identifier, EffectGraph graph, uint64_t version)
     : effects_(effects),
       identifier_(identifier),
       version_(version),
@@ -168,12 +168,13 @@ bool CEffectCustomBase::pregenerate() {
 
 CEffectCustom::CEffectCustom(Effects& effects, uint64_t identifier, const xml::CXmlNodeElement& element,
                              std::function<void()> changed)
-    : CEffectCustomBase(effects, identifier, readVersion(element), readEffectGraph(element)),
+    // With braces it is read in this order: of two faults, that of the graph is told.
+    : CEffectCustomBase{effects, identifier, readEffectGraph(element), readVersion(element)},
       pregen_(readOptions(element), std::move(changed)) {}
 
 CEffectCustom::CEffectCustom(Effects& effects, uint64_t identifier, const EffectGraph& graph,
                              const PregenOptions& options, std::function<void()> changed)
-    : CEffectCustomBase(effects, identifier, generateUID64Large(), checked(graph)),
+    : CEffectCustomBase(effects, identifier, checked(graph), generateUID64Large()),
       pregen_(options, std::move(changed)) {}
 
 void* CEffectCustom::query(uint32_t wanted) {
@@ -221,7 +222,7 @@ EffectGraph makeDiffuseGraph() {
 
 }  // namespace
 
-CEffectDiffuse::CEffectDiffuse(Effects& effects) : CEffectCustomBase(effects, identifier, 1, makeDiffuseGraph()) {}
+CEffectDiffuse::CEffectDiffuse(Effects& effects) : CEffectCustomBase(effects, identifier, makeDiffuseGraph(), 1) {}
 
 PregenOptions CEffectDiffuse::pregenOptions() const {
     PregenOptions options;

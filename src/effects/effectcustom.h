@@ -63,7 +63,7 @@ public:
 
 protected:
     // Throws EffectError.
-    CEffectCustomBase(Effects& effects, uint64_t identifier, uint64_t version, EffectGraph graph);
+    CEffectCustomBase(Effects& effects, uint64_t identifier, EffectGraph graph, uint64_t version);
 
 private:
     Effects& effects_;

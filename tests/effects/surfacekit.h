@@ -28,7 +28,7 @@ struct TestLight final : renderer::IEffectLightData {
 class GraphEffect final : public renderer::CEffectCustomBase {
 public:
     GraphEffect(renderer::Effects& effects, renderer::EffectGraph graph, uint64_t version = 1)
-        : CEffectCustomBase(effects, 1, version, std::move(graph)) {}
+        : CEffectCustomBase(effects, 1, std::move(graph), version) {}
 
     renderer::PregenOptions pregenOptions() const override { return options; }
     renderer::IEffectBuilder* edit() override { return nullptr; }
