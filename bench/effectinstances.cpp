@@ -58,12 +58,9 @@ FIGURE("effects.draws", 1.15) {
     std::deque<Crate> crates;
     std::vector<std::vector<Crate*>> cratesOfGraph(effectCount);
     std::mt19937 random(1);
-    // As in the memory of a game: at equal distances, objects could get into each other's way in the processor's cache.
-    std::vector<std::string> gaps;
     const auto& diffuse = static_cast<CEffectDiffuse&>(*effects.findEffect(CEffectDiffuse::identifier));
     for (uint32_t i = 0; i < effectCount; ++i) graphs.emplace_back(effects, diffuse.graph(), i + 1);
     for (uint32_t i = 0; i < crateCount; ++i) {
-        gaps.emplace_back(16 + random() % 240, ' ');
         const CVector3 place = {static_cast<float>(random() % 1000), 0, static_cast<float>(random() % 1000)};
         const size_t graph = random() % effectCount;
         std::vector<Crate*>& alike = cratesOfGraph[graph];
