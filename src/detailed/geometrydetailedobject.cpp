@@ -57,13 +57,11 @@ class CGeometryDetailedObject<Transformer, Animator>::ChannelWatch final : ICust
 public:
     ChannelWatch(CGeometryDetailedObject& object, CSceneLightRegistry& lights) : object_(object), lights_(lights) {
         lights_.addCustomReceiver(*this);
-        refresh();
     }
     ~ChannelWatch() { lights_.removeCustomReceiver(*this); }
     ChannelWatch(const ChannelWatch&) = delete;
     ChannelWatch& operator=(const ChannelWatch&) = delete;
 
-private:
     void refresh() override {
         bool changed = false;
         for (uint32_t channel = 0; channel < object_.channelColors_.size(); ++channel) {
@@ -71,11 +69,12 @@ private:
             const ColorRGB color = shines ? lights_.channelColor(channel) : ColorRGB();
             if (color == object_.channelColors_[channel]) continue;
             object_.channelColors_[channel] = color;
-            changed |= object_.plants_->isLitBy(channel);
+            changed |= object_.hasNewLight_ || object_.plants_->isLitBy(channel);
         }
         if (changed) object_.updatePlantColors();
     }
 
+private:
     CGeometryDetailedObject& object_;
     CSceneLightRegistry& lights_;
 };
@@ -562,7 +561,15 @@ const PlantShaders& CGeometryDetailedObject<Transformer, Animator>::getShaders(F
 // Its light
 
 template <typename Transformer, typename Animator>
+void CGeometryDetailedObject<Transformer, Animator>::updatePlantColors() {
+    plants_->updateColors(channelColors_);
+    hasNewLight_ = false;
+}
+
+// Also comes before the first frame in a scene: until then, light may still be baked.
+template <typename Transformer, typename Animator>
 void CGeometryDetailedObject<Transformer, Animator>::lightsChanged(const ReceivedLights& lights) {
+    if (channelWatch_) channelWatch_->refresh();
     suns_.clear();
     for (const CLightImplDynamic* light : lights.dynamic)
         if (light->kind() == LightKind::dynamicDirectional) suns_.push_back(light);
@@ -571,6 +578,7 @@ void CGeometryDetailedObject<Transformer, Animator>::lightsChanged(const Receive
 template <typename Transformer, typename Animator>
 void CGeometryDetailedObject<Transformer, Animator>::clearLighting() {
     for (CPlantType& type : plants_->types()) type.lights.clear();
+    hasNewLight_ = true;
     if (lightReceiver_) lightReceiver_->setLightsChanged();
 }
 
@@ -601,6 +609,7 @@ bool CGeometryDetailedObject<Transformer, Animator>::bakeLight(ILightmapBuilderS
         return false;
     }
     for (size_t i = 0; i < types.size(); ++i) types[i].storeLight(channel, std::move(baked[i]));
+    hasNewLight_ = true;
     return true;
 }
 

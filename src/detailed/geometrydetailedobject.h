@@ -52,7 +52,7 @@ public:
     void clearLighting() override;
     bool bakeLight(ILightmapBuilderScene* scene, uint32_t channel, float gatherRadius, IGeneric* importData,
                    IProgressCallback* progress) override;
-    void updatePlantColors() override { plants_->updateColors(channelColors_); }
+    void updatePlantColors() override;
     void validate(engine::IValidator* validator, IUsageCollector* usage, IGeneric* importData) override;
 
     // ILightReceiverCallback
@@ -88,6 +88,7 @@ private:
     std::optional<FogType> fog_;  // that of the shaders
     std::array<PlantShaders, static_cast<size_t>(PlantPass::count)> shaders_;
     std::array<ColorRGB, 32> channelColors_;  // what shines of the lamps that were baked
+    bool hasNewLight_ = false;                // baked or cleared since the plants got their colours
     std::vector<const CLightImplDynamic*> suns_;
     CLitGeometryView::List views_;
 

@@ -121,6 +121,28 @@ TEST(MeadowPicture, ShowsTheLightOfTheLastBake) {
     EXPECT_FALSE(isLit(0, 64));
 }
 
+// Hosts add a meadow to its scene, bake its light, and draw.
+TEST(MeadowPicture, ShowsLightThatIsBakedBeforeTheFirstFrame) {
+    PictureKit kit;
+    kit.scene->setAmbientColor({});
+    kit.scene->addGeometry(kit.meadow.get(), IScene::normal);
+    BakeKit bake(kit);
+    bake.scene->addDirectionalLight("sun", {0, -1, 0}, {1, 1, 1}, 1, 0, 0);
+    EXPECT_TRUE(kit.meadow->bakeLight(bake.scene.get(), 0, 0, kit.importData.get(), nullptr));
+    const auto countLit = [&] {
+        const Picture picture = kit.render();
+        int lit = 0;
+        for (uint32_t x = 0; x < picture.width; ++x)
+            for (uint32_t y = 0; y < picture.height; ++y) lit += colorAt(picture, x, y) != 0xFF000000;
+        return lit;
+    };
+    EXPECT_GT(countLit(), 0);
+
+    kit.meadow->clearLighting();
+    kit.scene->setChannelColor(0, {0.5f, 0.5f, 0.5f});
+    EXPECT_EQ(countLit(), 0) << "the lights have changed";
+}
+
 // Before plants there is the mist that lies before them, however far it goes on behind.
 TEST(MeadowPicture, StandsInMist) {
     PictureKit kit;
