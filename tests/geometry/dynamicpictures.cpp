@@ -115,3 +115,29 @@ TEST(DynamicPicture, IsOpaqueOrBlended) {
     kit.write(pane, {0, 0, 9.9f});
     EXPECT_EQ(kit.cornersAt(3), (CornersKit::Colors{0xFFFF9999, 0xFF99FF99, 0xFF9999FF, kit.white}));
 }
+
+// A sign a centimetre before its wall, wherever a large world has them.
+TEST(DynamicPicture, IsSeenBeforeWhatItLiesOnFarFromTheOrigin) {
+    SquareKit kit;
+    kit.addSquare({});
+    const ReleasePtr<CGeometryDynamic> sign(static_cast<CGeometryDynamic*>(kit.geometry.createGeometryDynamicEx()));
+    kit.scene->addGeometry(sign->getInterface(), IScene::normal);
+    auto& black = static_cast<CMaterialDynamic&>(*sign->getMaterials()->addMaterial(4, 2));
+    black.setEffect(kit.addEffect(blended), nullptr);
+    EXPECT_TRUE(black.getParameters()->setFloat(0, 1));
+    kit.write(black, {});
+
+    const CVector3 forward = {0.6f, 0, 0.8f}, up = {0, 1, 0}, right = cross(up, forward);
+    int wrong = 0;
+    for (int i = 0; i < 20; ++i) {
+        const CVector3 eye = {8000 + 13.7f * static_cast<float>(i), 2, 9000 - 11.3f * static_cast<float>(i)};
+        kit.aim(*kit.view->getCamera(), eye, forward);
+        kit.object->setWorldMatrix({{right, up, forward, eye + forward * 10}});
+        sign->setVisible(false);
+        wrong += !kit.isDrawnAt(32, 24);
+        sign->setVisible(true);
+        sign->setWorldMatrix({{right, up, forward, eye + forward * 9.99f}});
+        wrong += kit.isDrawnAt(32, 24);
+    }
+    EXPECT_EQ(wrong, 0) << "of 20";
+}
