@@ -11,7 +11,7 @@ namespace {
 
 // Squares that lie flat, of a material that comes with the renderer.
 struct FlatSquares : SceneKit {
-    FlatSquares() { openCaches(); }
+    explicit FlatSquares(const std::string& configuration = drawing) : SceneKit(configuration) { openCaches(); }
 
     CGeometryDynamic& add(const CVector3& center, float halfSize, const WChar* name = u"BRICKS") {
         auto* const object = static_cast<CGeometryDynamic*>(geometry.createGeometryDynamicEx());  // the scene ends it
@@ -129,28 +129,34 @@ TEST(GeometryShadows, LieBehindHoles) {
     }
 }
 
+// Also where shaders don't know which side they draw, so that each takes a draw of its own.
 TEST(GeometryShadows, FallOnBothSidesOfACloth) {
-    FlatSquares kit;
-    kit.add({0, -2, 10}, 4);
-    kit.add({0, 0, 10}, 0.8f);
-    CGeometryDynamic& cloth = kit.add({0, -1, 10}, 2, u"TARTAN");
-    queryInterface<IShadowsParams>(cloth.getInterface())->setCast(false);
-    kit.scene->setAmbientColor({1, 1, 1});
-    kit.createView();
-    kit.aim(*kit.view->getCamera(), {0, 2, 4}, normalizeVector3({0, -4, 6}), normalizeVector3({0, 6, 4}));
-    int inShadow[2] = {};
-    for (const bool isTurned : {false, true}) {
-        if (isTurned) cloth.setWorldMatrix({{{1, 0, 0}, {0, -1, 0}, {0, 0, -1}, {0, -2, 20}}});
-        kit.view->setShadowMode(ShadowMode::sharp);
-        const Picture shadowed = kit.render();
-        kit.view->setShadowMode(ShadowMode::off);
-        const Picture lit = kit.render();
-        for (uint32_t y = 0; y < lit.height; ++y)
-            for (uint32_t x = 0; x < lit.width; ++x)
-                inShadow[isTurned] += colorAt(shadowed, x, y) != colorAt(lit, x, y);
+    for (const auto& [configuration, effect] :
+         {std::pair(SceneKit::drawing, u"TARTAN"), {"<renderer><Profile force=\"fx_2_b\"/></renderer>", u"TWIGS"}}) {
+        FlatSquares kit(configuration);
+        kit.add({0, -2, 10}, 4);
+        kit.add({0, 0, 10}, 0.8f);
+        CGeometryDynamic& cloth = kit.add({0, -1, 10}, 2, effect);
+        cloth.getMaterials()->getMaterial(0)->getParameters()->setTextureID(0,
+                                                                            kit.addTexture(kit.flatImage(0xFFFFFFFF)));
+        queryInterface<IShadowsParams>(cloth.getInterface())->setCast(false);
+        kit.scene->setAmbientColor({1, 1, 1});
+        kit.createView();
+        kit.aim(*kit.view->getCamera(), {0, 2, 4}, normalizeVector3({0, -4, 6}), normalizeVector3({0, 6, 4}));
+        int inShadow[2] = {};
+        for (const bool isTurned : {false, true}) {
+            if (isTurned) cloth.setWorldMatrix({{{1, 0, 0}, {0, -1, 0}, {0, 0, -1}, {0, -2, 20}}});
+            kit.view->setShadowMode(ShadowMode::sharp);
+            const Picture shadowed = kit.render();
+            kit.view->setShadowMode(ShadowMode::off);
+            const Picture lit = kit.render();
+            for (uint32_t y = 0; y < lit.height; ++y)
+                for (uint32_t x = 0; x < lit.width; ++x)
+                    inShadow[isTurned] += colorAt(shadowed, x, y) != colorAt(lit, x, y);
+        }
+        EXPECT_GT(inShadow[0], 30) << configuration;
+        EXPECT_NEAR(inShadow[1], inShadow[0], 5) << configuration;
     }
-    EXPECT_GT(inShadow[0], 30);
-    EXPECT_NEAR(inShadow[1], inShadow[0], 5);
 }
 
 // A pane among shadows is drawn for those who see them on it, for those who see them behind it, and to tell them apart.

@@ -111,9 +111,10 @@ std::vector<std::shared_ptr<const DBEffectData>> findRecords(const PassVariant& 
     appendVariant(key, variant);
     CachedVariant cached = findCached(variant, key);
     if (cached.isComplete) return std::move(cached.passes);
-    // Each profile has a cache of its own, so keys don't name it.
+    // Each profile has a cache of its own, so keys don't name it. Those of single passes don't name the side either,
+    // which stands behind them.
     std::string name = variant.profile.shortName();
-    name.append("/").append(key.text());
+    name.append(variant.request.isBackSide ? "-/" : "/").append(key.text());
     if (!variant.effect.effects().triedVariants().insert(std::move(name)).second) return std::move(cached.passes);
     generate(variant, key);
     return findCached(variant, key).passes;
