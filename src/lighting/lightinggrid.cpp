@@ -145,8 +145,8 @@ CLightingGrid::CLightingGrid(IReadStream& stream) {
     reader.closeChunk();
 }
 
-// Each list lies in the pool as a whole, names lights that there are, and is no longer than all of them. Many leaves
-// share one, but lists hardly share bytes.
+// Each list lies in the pool as a whole, and names lights that there are; in older grids as often as the host had added
+// them. Many leaves share one, but lists hardly share bytes.
 void CLightingGrid::checkLightLists() const {
     size_t bytesLeft = 2 * lightLists_.size() + 1'000'000;
     std::unordered_set<uint32_t> checked;
@@ -156,7 +156,7 @@ void CLightingGrid::checkLightLists() const {
         if (start + lightCountSize > lightLists_.size()) throw read_error();
         const size_t count = lightLists_[start] | lightLists_[start + 1] << 8;
         const size_t size = lightCountSize + count * (lightEntrySize + (leaf.lightList & listHasShares ? 1 : 0));
-        if (count > lights_.size() || start + size > lightLists_.size() || size > bytesLeft) throw read_error();
+        if (start + size > lightLists_.size() || size > bytesLeft) throw read_error();
         bytesLeft -= size;
         forEachLight(leaf, [&](const LeafLight& light) {
             if (light.light >= lights_.size()) throw read_error();

@@ -69,11 +69,6 @@ TEST(LightingGrid, RefusesWhatNoQueryCouldWalk) {
         {"a list that leaves the pool", [](GridFile& f) { f.lightLists[14] = 1; }},
         {"shares that leave the pool", [](GridFile& f) { f.lightLists.resize(13), f.leaves[2] = f.leaves[0]; }},
         {"a light that is not there", [](GridFile& f) { f.lightLists[10] = 2; }},
-        {"more lights in a list than there are",
-         [](GridFile& f) {
-             f.lightLists = {3, 0, 0, 0, 0, 1, 0, 0, 1, 0, 0};
-             f.leaves.assign(3, {});
-         }},
         {"lists that share their bytes",
          [](GridFile& f) {
              f.lights.assign(0x101, 0);
@@ -90,6 +85,17 @@ TEST(LightingGrid, RefusesWhatNoQueryCouldWalk) {
         spoil(file);
         EXPECT_THROW(load(file.bytes()), read_error) << name;
     }
+}
+
+// Bakes used to add them once more to the same grid when a host asked again.
+TEST(LightingGrid, ReadsLightsThatWereAddedTwice) {
+    GridFile file;
+    file.lightLists = {4, 0, 0, 0, 0, 1, 0, 255, 0, 0, 0, 1, 0, 255};
+    file.leaves.assign(3, {});
+    LightingGridQuery result;
+    queryLightingGridObb(load(file.bytes()), {{14, 1, 0}, {1, 0.5f, 1}}, result);
+    EXPECT_EQ(result.lights[0].lit, result.lights[0].reached);
+    EXPECT_EQ(result.lights[1].lit, 0);
 }
 
 TEST(LightingGrid, SurvivesDamagedFiles) {
