@@ -17,6 +17,7 @@
 #include <map>
 #include <numbers>
 #include <optional>
+#include <sstream>
 
 namespace {
 
@@ -181,6 +182,26 @@ TEST(World, HasOtherPlacesBesideTheMainOne) {
     ASSERT_TRUE(wood.getParameters()->getVector(0, &tint));
     EXPECT_EQ(tint, (CVector3{0.1f, 0.2f, 0.9f}));
     EXPECT_FALSE(host::owned(visit.files().openReader(u"prefab/stool"))) << "the main place has its own";
+}
+
+// Materials keep what their effects gave them, so that things must be made anew when that has changed.
+TEST(World, TakesNewValuesOfItsEffects) {
+    const std::filesystem::path data = writeWorld(hut), effects = data / "effect/library.xml";
+    const auto read = [](const std::filesystem::path& file) {
+        return (std::stringstream() << std::ifstream(file, std::ios::binary).rdbuf()).str();
+    };
+    const auto makeStool = [&] {
+        EXPECT_EQ(build(data).exitCode, 0);
+        return read(data / "prefab/stool");
+    };
+    const std::string stool = makeStool();
+    EXPECT_TRUE(makeStool() == stool) << "nothing has changed";
+
+    std::string text = read(effects);
+    const std::string_view oak = "<Texture Value=\"OAK\" />";
+    text.replace(text.find(oak), oak.size(), "<Texture Value=\"CLAY\" />");
+    std::ofstream(effects, std::ios::binary) << text;
+    EXPECT_TRUE(makeStool() != stool);
 }
 
 TEST(World, SaysWhatIsWrongWithItsDescription) {

@@ -54,7 +54,8 @@ for it. All effects lie in `effect/library.xml`; those of the sample content are
   `Alias` joins parameters of several nodes, and `DisplayName=""` keeps the value in the effect:
   `<Power Value="20" DisplayName="Shine"/>`. Parameters of one name and different values stay in the effect, too. Only
   textures that materials can change are repeated over a surface. Textures are the identifiers of `tex/library.xml`,
-  colours look like `1, 0.5, 0`.
+  colours look like `1, 0.5, 0`. Materials keep the values that they got with the effect: `norvane_makeworld` gives
+  those of a place the new ones.
 - **Settings** belong to the graph. They stand in `InternalAttributes`: `<Blending Value="1"/>`. Those that end in
   `Stream` choose a set of the mesh's vertex data, `ProjIndex` a scene render of the object. Of several outputs of one
   kind, the one counts whose `Profile` fits the graphics card best.

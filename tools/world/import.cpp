@@ -68,6 +68,22 @@ host::MeshDescription describeSurface(const Mesh& mesh, const Materials& materia
     return description;
 }
 
+std::string describeValues(IMaterial& material) {
+    std::string values;
+    const auto add = [&]<typename T>(IEffectParametersDesc* known, bool (IEffectParameters::*get)(uint32_t, T*)) {
+        T value = {};
+        for (uint32_t i = 0; i < known->getCount(); ++i)
+            if ((material.getParameters()->*get)(i, &value)) values += toText(value) + ' ';
+    };
+    IEffectBase& effect = *material.getEffect();
+    add(effect.getBoolParameters(), &IEffectParameters::getBool);
+    add(effect.getLongParameters(), &IEffectParameters::getLong);
+    add(effect.getFloatParameters(), &IEffectParameters::getFloat);
+    add(effect.getVectorParameters(), &IEffectParameters::getVector);
+    add(effect.getTextureParameters(), &IEffectParameters::getTextureID);
+    return values;
+}
+
 void setTint(IMaterial& material, const CVector3& tint) {
     IEffectParametersDesc& parameters = *material.getEffect()->getVectorParameters();
     for (uint32_t i = 0; i < parameters.getCount(); ++i) {
@@ -106,6 +122,12 @@ uint32_t Importer::hash(const Mesh& mesh) const {
     return Journal::hash(source);
 }
 
+uint32_t Importer::hashValues(const Mesh& mesh) {
+    std::string source;
+    for (const std::string& name : mesh.materials) source += values_[name] + '\n';  // none without faces
+    return Journal::hash(source);
+}
+
 void Importer::setMaterials(IMaterialList& list, const Mesh& mesh, IGeneric* importData) {
     host::importTangents(list, describeSurface(mesh, materials_), importData);
     for (uint32_t i = 0; i < list.getCount(); ++i) {
@@ -117,6 +139,7 @@ void Importer::setMaterials(IMaterialList& list, const Mesh& mesh, IGeneric* imp
         IBase* const effect = renderer_->getEffectLibrary()->getEffect(known.effect);
         if (!effect) throw std::runtime_error("the material '" + name + "' has an effect that is not in the library");
         material->setEffect(effect, importData);
+        values_[name] = describeValues(*material);
         if (known.tint) setTint(*material, *known.tint);
         queryInterface<IMaterialStatic>(material)->setTextureFactor(known.opacity, importData);
         if (known.texels > 0) continue;

@@ -17,6 +17,8 @@ public:
 
     // Of all that a mesh is imported from.
     uint32_t hash(const Mesh& mesh) const;
+    // Of what its materials got from their effects when it was imported: they keep it when the effects change.
+    uint32_t hashValues(const Mesh& mesh);
 
     // One that has bones becomes a character.
     void importPrefab(const std::string& name, const Mesh& mesh);
@@ -45,4 +47,5 @@ private:
     host::Module module_;
     host::Host host_;
     ReleasePtr<renderer::IRenderer> renderer_;
+    std::map<std::string, std::string> values_;  // of the effects, by the names of the materials
 };

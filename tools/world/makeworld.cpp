@@ -33,6 +33,8 @@ Builds a place that the folder "world" describes; docs/world.md tells how:
   --quick  bakes coarse light in a moment, for a first look
 )";
 
+const std::string valuesOf = "values of ";  // before the names of files, in the journal
+
 class Workshop {
 public:
     // All new files go into the folder `work`.
@@ -55,6 +57,12 @@ public:
     Journal& journal() { return journal_; }
 
 private:
+    // The hashes of what a file was made of.
+    struct Source {
+        uint32_t mesh;        // with what materials.xml says
+        uint32_t values = 0;  // of the effects; 0 for a meadow, whose plants have them
+    };
+
     void makeBuilding(const host::Element& description);
     void makeScenery(const host::Element& description);
     void makePrefab(const std::string& model, const Mesh& mesh);
@@ -76,9 +84,9 @@ private:
     Models models_;
     Importer importer_;
     Journal journal_;
-    std::map<std::string, uint32_t> made_;  // files, and the hashes of what they were made of
-    host::XmlWriter content_{u"Content"};   // what there is, for those who load it
-    std::vector<CVector3> solids_;          // three corners each
+    std::map<std::string, Source> made_;   // by the names of the files
+    host::XmlWriter content_{u"Content"};  // what there is, for those who load it
+    std::vector<CVector3> solids_;         // three corners each
 };
 
 void Workshop::tell(const std::string& what) {
@@ -107,7 +115,7 @@ void Workshop::makeBuilding(const host::Element& description) {
     tell(model);
     const Mesh mesh = build(model);
     save(importer_.importLevel(mesh), u"Level", model);
-    made_["level/" + place_ + model] = importer_.hash(mesh);
+    made_["level/" + place_ + model] = {importer_.hash(mesh), importer_.hashValues(mesh)};
     addLamps(mesh, {});
 }
 
@@ -116,7 +124,7 @@ void Workshop::makeScenery(const host::Element& description) {
     tell(model);
     const Mesh mesh = description.get("solid", true) ? build(model) : models_.build(model);
     const Importer::Scenery scenery = importer_.importStatic(mesh);
-    made_["level/" + place_ + model] = importer_.hash(mesh);
+    made_["level/" + place_ + model] = {importer_.hash(mesh), importer_.hashValues(mesh)};
     if (description.has("mirror")) {
         auto* const pictures = queryInterface<renderer::ISceneRenderList>(scenery.geometry.get());
         pictures->setSceneRenderCount(1);
@@ -139,7 +147,7 @@ void Workshop::addLamps(const Mesh& mesh, const CMatrix& place) {
 void Workshop::makePrefab(const std::string& model, const Mesh& mesh) {
     tell(model);
     importer_.importPrefab(place_ + model, mesh);
-    made_["prefab/" + place_ + model] = importer_.hash(mesh);
+    made_["prefab/" + place_ + model] = {importer_.hash(mesh), importer_.hashValues(mesh)};
 }
 
 void Workshop::makeMeadow(const host::Element& description) {
@@ -168,8 +176,8 @@ void Workshop::makeMeadow(const host::Element& description) {
 
     std::string source = toHex(importer_.hash(ground)) + fileToMemory(openFile(picture.u16string(), "rb").get());
     for (const auto& [color, plant] : plants) source += toHex(color) + plant;
-    made_["level/" + place_ + model] =
-        Journal::hash(source + toText(meadow->getAmplitude()) + toText(meadow->getSpeed()));
+    made_["level/" + place_ + model] = {
+        Journal::hash(source + toText(meadow->getAmplitude()) + toText(meadow->getSpeed()))};
 }
 
 void Workshop::makeThings(const host::Element& description) {
@@ -240,17 +248,22 @@ void Workshop::saveContent() {
 
 void Workshop::install() {
     std::erase_if(made_, [&](const auto& entry) {
-        const auto& [name, hash] = entry;
-        const bool isSame = journal_.sourceOf(name) == hash && std::filesystem::exists(data_.folder() / name);
+        const auto& [name, source] = entry;
+        // Journals without values are older than these: nobody can tell whether they have changed.
+        const uint32_t values = journal_.sourceOf(valuesOf + name);
+        const bool isSame = journal_.sourceOf(name) == source.mesh && (values == 0 || values == source.values) &&
+                            std::filesystem::exists(data_.folder() / name);
         if (isSame) std::filesystem::remove(work_ / name);
+        if (isSame && values != source.values) journal_.note(valuesOf + name, source.values);
         return isSame;
     });
     constexpr auto replacing =
         std::filesystem::copy_options::recursive | std::filesystem::copy_options::overwrite_existing;
     for (const char* const folder : {"prefab", "level"})
         std::filesystem::copy(work_ / folder, data_.folder() / folder, replacing);
-    for (const auto& [name, hash] : made_) {
-        journal_.note(name, hash);
+    for (const auto& [name, source] : made_) {
+        journal_.note(name, source.mesh);
+        if (source.values != 0) journal_.note(valuesOf + name, source.values);
         const std::string lost = std::string(lightOf) + std::filesystem::path(name).filename().string();
         journal_.forget([&](const std::string& known) { return known == lost; });
     }
