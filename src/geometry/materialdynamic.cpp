@@ -209,11 +209,12 @@ void CMaterialDynamic::createBuffers() {
     constexpr uint32_t faceSize = 3 * sizeof(uint16_t);
     if (kinds_.opaque && layout_.faceCount) indices_ = core.indexBuffers().createDynamic(layout_.faceCount * faceSize);
 
-    systemCopy_.reset();
     if (kinds_.blended) {
-        systemCopy_ = SystemCopy();
-        systemCopy_->indices.resize(size_t{3} * layout_.faceCount);
-        systemCopy_->positions.resize(layout_.vertexCount);
+        SystemCopy& copy = systemCopy_.emplace();
+        copy.indices.resize(size_t{3} * layout_.faceCount);
+        copy.positions.resize(layout_.vertexCount);
+    } else {
+        systemCopy_.reset();
     }
 }
 

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 #include <utf8.h>
 
+#include <cstring>
 #include <set>
 #include <unordered_map>
 
@@ -51,7 +52,7 @@ TEST(RefString, SharesItsTextAndServesAsKey) {
     CRefString name = "wall";
     const CRefString copy = name;
     EXPECT_EQ(copy.c_str(), name.c_str());
-    name = copy.c_str() + 1;
+    name = std::strchr(copy.c_str(), 'a');
     EXPECT_EQ(name, "all");
     EXPECT_EQ(copy, "wall");
     EXPECT_STREQ(CRefString().c_str(), "");
