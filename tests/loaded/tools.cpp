@@ -46,6 +46,11 @@ TEST(Tools, MakeOnlyTheFontThatIsAskedFor) {
     EXPECT_TRUE(std::filesystem::exists(std::filesystem::path(testOutputFolder) / "scratch" / testName() / "font"));
 }
 
+TEST(Tools, SayThatThereIsNoSuchSample) {
+    for (const char* tool : {"makeeffects", "makemeadow", "makesamples"})
+        EXPECT_EQ(run(tool, {sampleDataFolder, "rainbow"}).exitCode, 1) << tool;
+}
+
 TEST(Tools, GrowPlantsFromTheirDescriptions) {
     const std::filesystem::path sample = sampleDataFolder;
     const auto data = std::filesystem::path(testOutputFolder) / "scratch" / (testName() + ".data");

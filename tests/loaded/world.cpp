@@ -216,6 +216,7 @@ TEST(World, SaysWhatIsWrongWithItsDescription) {
         {"models/hut.xml", "height=\"2\"", "height=\"2.8\"", "hut: an opening does not fit into its wall"},
         {"models/side.xml", "<Wall", "<Part model=\"side\"/><Wall", "the model 'side' is a part of itself"},
         {"models/puppet.xml", "bones=\"body", "bones=\"tail", "puppet: there is no bone 'tail' above"},
+        {"models/puppet.xml", "parent=\"body", "parent=\"tail", "puppet: there is no bone 'tail' above"},
         {"things.xml", "\"ground\"", "\"grounds\"", "there is no file world/models/grounds.xml"},
         {"things.xml", "step", "stpe", "world/things.xml: <Thing> has no 'stpe', only: model at turn count step"},
         {"things.xml", "<Building",

@@ -561,6 +561,8 @@ IBase* find(IEffectLibrary& library, std::string_view wanted) {
 }
 
 void makeEffects(const std::filesystem::path& data, std::string_view wanted) {
+    if (!wanted.empty() && std::ranges::find(samples, wanted, &Sample::name) == std::end(samples))
+        throw std::runtime_error("there is no sample '" + std::string(wanted) + "'");
     const WorkFolder temporary;
     const std::filesystem::path& work = temporary.path;
     const host::Module module;

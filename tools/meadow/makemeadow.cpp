@@ -115,6 +115,10 @@ void Garden::save() {
 }
 
 void makeMeadow(const std::filesystem::path& data, std::span<char*> wanted) {
+    const std::vector<Plant> plants = readPlants(data / "plants.xml");
+    for (const std::string_view name : wanted)
+        if (name != "hill" && std::ranges::find(plants, name, &Plant::name) == plants.end())
+            throw std::runtime_error("there is no plant '" + std::string(name) + "'");
     const WorkFolder temporary;
     const std::filesystem::path& work = temporary.path;
     const auto isWanted = [&](std::string_view name) {
@@ -122,7 +126,7 @@ void makeMeadow(const std::filesystem::path& data, std::span<char*> wanted) {
     };
     {
         Garden garden(data, work);
-        for (const Plant& plant : readPlants(data / "plants.xml"))
+        for (const Plant& plant : plants)
             if (isWanted(plant.name)) garden.grow(plant);
         if (isWanted("hill")) garden.layHill();
         garden.save();

@@ -114,6 +114,7 @@ private:
     void classify(uint64_t identifier, const WChar* category);
 
     WText wanted_;  // empty for all
+    bool isFound_ = false;
     std::filesystem::path masters_;
     host::Module module_;
     host::Host host_;
@@ -131,6 +132,7 @@ Workshop::Workshop(const std::filesystem::path& data, const std::filesystem::pat
 
 bool Workshop::begin(const WText& name) {
     if (!wanted_.empty() && name != wanted_) return false;
+    isFound_ = true;
     std::printf("%s\n", wideToUtf8(name).c_str());
     std::fflush(stdout);
     return true;
@@ -301,6 +303,7 @@ void Workshop::makeWisps() {
 }
 
 void Workshop::saveLibrary() {
+    if (!isFound_) throw std::runtime_error("there is no sample '" + wideToUtf8(wanted_) + "'");
     if (!renderer_->getTextureLibrary()->save()) throw write_error();
 }
 

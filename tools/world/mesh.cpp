@@ -27,12 +27,7 @@ MeshBuilder::Moved::Moved(MeshBuilder& builder, const CMatrix& matrix) : builder
 
 MeshBuilder::Following::Following(MeshBuilder& builder, std::span<const std::string> bones)
     : builder_(builder), before_(std::exchange(builder.followed_, {})) {
-    const std::vector<Mesh::Bone>& known = builder.mesh_.bones;
-    for (const std::string& name : bones) {
-        const auto found = std::ranges::find(known, name, &Mesh::Bone::name);
-        if (found == known.end()) throw std::runtime_error("there is no bone '" + name + "' above");
-        builder.followed_.push_back(static_cast<uint32_t>(found - known.begin()));
-    }
+    for (const std::string& name : bones) builder.followed_.push_back(builder.findBone(name));
 }
 
 void MeshBuilder::beginPiece(const std::string& material) {
@@ -82,7 +77,14 @@ void MeshBuilder::addOutline(std::span<const CVector3> outline, const CVector3& 
     addFlatFace(left, normal);
 }
 
+uint32_t MeshBuilder::findBone(const std::string& name) const {
+    const auto found = std::ranges::find(mesh_.bones, name, &Mesh::Bone::name);
+    if (found == mesh_.bones.end()) throw std::runtime_error("there is no bone '" + name + "' above");
+    return static_cast<uint32_t>(found - mesh_.bones.begin());
+}
+
 void MeshBuilder::addBone(const Mesh::Bone& bone) {
+    if (!bone.parent.empty()) findBone(bone.parent);
     mesh_.bones.push_back(bone);
 }
 

@@ -104,6 +104,7 @@ public:
     };
 
 private:
+    uint32_t findBone(const std::string& name) const;
     void addTriangle(const Vertex& a, const Vertex& b, const Vertex& c);
     uint32_t findPosition(const CVector3& position);
     uint32_t addPosition(const CVector3& position);
