@@ -204,6 +204,23 @@ TEST(World, TakesNewValuesOfItsEffects) {
     EXPECT_TRUE(makeStool() != stool);
 }
 
+// A host's own picture seldom has smaller ones with it, from which the light of a sky is measured.
+TEST(World, IsLitByAnySquareSky) {
+    auto files = hut;
+    std::string& light = files.at("light.xml");
+    light.insert(light.find("<Grid"), "<Sky texture=\"grey\" light=\"1\"/>");
+    const auto buildUnder = [&](uint32_t edge) {
+        const std::vector<uint8_t> grey =
+            image::writePng({edge, edge, std::vector<uint8_t>(size_t{4} * edge * edge, 99)});
+        for (const char* const side : {"south", "north", "west", "east", "up"})
+            files["../tex/grey_" + std::string(side) + ".tex"] = {grey.begin(), grey.end()};
+        return build(writeWorld(files), "--quick");
+    };
+    const auto [exitCode, text] = buildUnder(128);
+    EXPECT_EQ(exitCode, 0) << text;
+    EXPECT_NE(buildUnder(100).text.find("grey_south.tex is no picture of a sky"), std::string::npos);
+}
+
 TEST(World, SaysWhatIsWrongWithItsDescription) {
     const struct {
         const char *file, *from, *to, *message;

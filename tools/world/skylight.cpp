@@ -44,13 +44,18 @@ void forEachPixel(ITextureBuilder& builder, const std::filesystem::path& file, c
     const ReleasePtr<ITBImage> image(builder.loadImageFromFile(file.u16string().c_str(), nullptr));
     if (!image) throw std::runtime_error("there is no picture " + file.string());
     image->convert(ITBImage::rgb);
-    auto& picture = *queryInterface<ITBImage2D>(image->getStorageInterface());
+    const auto picture = [&] { return queryInterface<ITBImage2D>(image->getStorageInterface()); };
     uint32_t width = 0, height = 0, level = 0, pitch = 0;
-    picture.getSize(&width, &height);
+    if (picture()) picture()->getSize(&width, &height);
     while (width >> level > edge) ++level;
-    const auto* const pixels = static_cast<const uint8_t*>(picture.lock(level, true, &pitch));
-    if (!pixels || width >> level != edge || height != width)
-        throw std::runtime_error(file.string() + " is no picture of a sky");
+    if (width != edge << level || height != width)
+        throw std::runtime_error(file.string() + " is no picture of a sky: those have 32, 64, 128... pixels each way");
+    const void* texels = picture()->lock(level, true, &pitch);
+    if (!texels) {  // it has no smaller levels
+        image->generateMipmaps();
+        texels = picture()->lock(level, true, &pitch);
+    }
+    const auto* const pixels = static_cast<const uint8_t*>(texels);
     for (uint32_t y = 0; y < edge; ++y) {
         for (uint32_t x = 0; x < edge; ++x) {
             const auto part = [](uint32_t pixel) { return (static_cast<float>(pixel) * 2 + 1) / edge - 1; };
@@ -59,7 +64,7 @@ void forEachPixel(ITextureBuilder& builder, const std::filesystem::path& file, c
                   ColorRGB{pixel[2] / 255.0f, pixel[1] / 255.0f, pixel[0] / 255.0f});
         }
     }
-    picture.unlock(level);
+    picture()->unlock(level);
 }
 
 }  // namespace
