@@ -118,7 +118,11 @@ std::vector<std::string> findOverlooked(const EffectGraph& graph, const xml::CXm
     const auto elements = findChildren(*effect.findElement(u"Nodes"), u"Node");
     for (size_t i = 0; i < graph.nodes.size(); ++i) {
         const CEffectNodeInstance& node = *graph.nodes[i].instance;
-        std::vector<WText> names = node.findUnknownParameters(*elements[i]->findElement(u"Attributes"));
+        const xml::CXmlNodeElement& parameters = *elements[i]->findElement(u"Attributes");
+        for (const auto& [name, text] : node.findNoValues(parameters))
+            overlooked.push_back(placeOf(i, *elements[i]) + ": \"" + wideToUtf8(text) + "\" is no value for \"" +
+                                 wideToUtf8(name) + '"');
+        std::vector<WText> names = node.findUnknownParameters(parameters);
         if (const xml::CXmlNodeElement* settings = elements[i]->findElement(u"InternalAttributes"))
             std::ranges::move(node.findUnknownSettings(*settings), std::back_inserter(names));
         for (const WText& name : names)

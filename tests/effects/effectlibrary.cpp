@@ -89,7 +89,7 @@ TEST(EffectLibrary, LeavesOutWhatItCannotReadButKeepsItInTheFile) {
     EXPECT_EQ(kit.savedFile(), saved);
 }
 
-// What is misspelt has its default, and nobody sees why.
+// What is misspelt or no value has its default, and nobody sees why.
 TEST(EffectLibrary, TellsWhatItOverlooks) {
     const LibraryKit kit(R"(<Effect ID='RS' VersionID='1' Name='Sea'><Nodes Count='2'>
 <Node ID='14'><InternalAttributes><UVStream Value='0'/><UVSteam Value='1'/></InternalAttributes><Attributes/></Node>
@@ -104,6 +104,18 @@ TEST(EffectLibrary, TellsWhatItOverlooks) {
         EXPECT_TRUE(kit.logger.contains(line)) << line;
     EXPECT_FALSE(kit.logger.contains("\"UVStream\""));
     EXPECT_FALSE(kit.logger.contains("\"Scale\""));
+}
+
+TEST(EffectLibrary, TellsWhatIsNoValue) {
+    const LibraryKit kit(R"(<Effect ID='RS' VersionID='1' Name='Sea'><Nodes Count='3'>
+<Node ID='2'><Attributes><Color Value='0.1, 0.2'/></Attributes></Node>
+<Node ID='4'><Attributes><Alpha Value='0,5'/></Attributes></Node>
+<Node ID='14'><Attributes/></Node>
+</Nodes></Effect>)");
+    EXPECT_TRUE(kit.library.getEffect(bricks));
+    for (const char* line : {"error in effect 'RS': node 0 (row: 3): \"0.1, 0.2\" is no value for \"Color\"",
+                             "error in effect 'RS': node 1 (row: 4): \"0,5\" is no value for \"Alpha\""})
+        EXPECT_TRUE(kit.logger.contains(line)) << line;
 }
 
 TEST(EffectLibrary, SaysWhyItCannotBeRead) {

@@ -26,18 +26,20 @@ WText valueText(const uint64_t& value) {
     return uint64ToBase36W(value);
 }
 
+// False for what is no value.
 template <typename T>
-void readValue(const WText& text, const Parameter&, T& value) {
-    parseLenient(std::u16string_view(text), value);
+bool readValue(const WText& text, const Parameter&, T& value) {
+    return parseLenient(std::u16string_view(text), value);
 }
 template <>
-void readValue(const WText& text, const Parameter&, uint64_t& value) {
-    parseBase36(text, value);
+bool readValue(const WText& text, const Parameter&, uint64_t& value) {
+    return parseBase36(text, value);
 }
 template <>
-void readValue(const WText& text, const Parameter& parameter, int32_t& value) {
-    if (parseLenient(std::u16string_view(text), value) && parameter.max != 0)
-        value = std::clamp(value, 0, parameter.max);
+bool readValue(const WText& text, const Parameter& parameter, int32_t& value) {
+    if (!parseLenient(std::u16string_view(text), value)) return false;
+    if (parameter.max != 0) value = std::clamp(value, 0, parameter.max);
+    return true;
 }
 
 // Names for materials are ASCII; another text leaves the name as it is.
@@ -227,6 +229,20 @@ void CEffectNodeInstance::readSettings(const xml::CXmlNodeElement& element) {
 
 std::vector<WText> CEffectNodeInstance::findUnknownParameters(const xml::CXmlNodeElement& element) const {
     return findUnknown<Parameter>(element, kind().parameters);
+}
+
+std::vector<std::pair<WText, WText>> CEffectNodeInstance::findNoValues(const xml::CXmlNodeElement& element) const {
+    std::vector<std::pair<WText, WText>> found;
+    const auto check = [&]<typename T>(const NodeParameters<T>& list) {
+        for (const auto& entry : list.entries) {
+            const xml::CXmlNodeElement* const child = element.findElement(elementName(*entry.parameter));
+            const WText* const text = child ? child->findNamedEntry(u"Value") : nullptr;
+            T value = {};
+            if (text && !readValue(*text, *entry.parameter, value)) found.emplace_back(child->name, *text);
+        }
+    };
+    std::apply([&](const auto&... lists) { (check(lists), ...); }, parameters_);
+    return found;
 }
 
 std::vector<WText> CEffectNodeInstance::findUnknownSettings(const xml::CXmlNodeElement& element) const {
