@@ -95,7 +95,8 @@ struct IMaterialDynamic : IMaterial {
 
     virtual void setName(const char* name) = 0;
     virtual void setVertexCount(uint32_t count) = 0;  // at most 65,536
-    // Between the two, changes of normals and coordinates wait for each other.
+    // Between the two, changes of normals and coordinates wait for each other. An effect is set there too, behind them:
+    // else the log complains of what the old one or the new one misses for a moment.
     virtual void beginUpdate() = 0;
     virtual void endUpdate() = 0;
     virtual bool hasNormals() = 0;

@@ -264,7 +264,7 @@ struct IRenderer : IGeneric {
     // A font of the file "font/NAME", which the tool norvane_makefont writes. Null without such a file.
     virtual IFont* loadBitmapFont(const WChar* name) = 0;
     // A font of this machine, or the one that is most like it. `size` is the height of a line in pixels. Null for 0,
-    // and for sizes that no texture can hold.
+    // for sizes that no texture can hold, and on a machine without any font.
     virtual IFont* createWindowsFont(const char* face, uint32_t size, bool bold, bool italic) = 0;
 
     // Callbacks are called in the order in which they were added; the host removes each before it ends it.

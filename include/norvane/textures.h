@@ -16,6 +16,7 @@
 // A game shows an image file of its own, a PNG say, by adding it once:
 //
 //     const ReleasePtr<ITBImage> file(renderer->getTextureBuilder()->loadImageFromFile(u"logo.png", nullptr));
+//     if (!file) throw std::runtime_error("There is no picture logo.png in the current folder");
 //     file->generateMipmaps();
 //     ITextureLibrary& library = *renderer->getTextureLibrary();
 //     library.addColor(static_cast<uint32_t>(TextureFormat::argb), file.get(), u"logo");
