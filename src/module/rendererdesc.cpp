@@ -32,6 +32,7 @@ CRendererDesc::CRendererDesc() : direct3D_(ComPtr<IDirect3D9>::adopt(Direct3DCre
     if (!direct3D_) throw std::runtime_error("can't initialize Direct3D");
     direct3D_->GetDeviceCaps(D3DADAPTER_DEFAULT, D3DDEVTYPE_HAL, &caps_);
     direct3D_->GetAdapterIdentifier(D3DADAPTER_DEFAULT, 0, &adapter_);
+    if (!*adapter_.Description) throw std::runtime_error("there is no driver");
 }
 
 bool CRendererDesc::enumModes(IModeCallback* callback) {

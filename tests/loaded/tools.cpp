@@ -51,6 +51,15 @@ TEST(Tools, SayThatThereIsNoSuchSample) {
         EXPECT_EQ(run(tool, {sampleDataFolder, "rainbow"}).exitCode, 1) << tool;
 }
 
+// They make content on servers, too.
+TEST(Tools, NeedNoDriver) {
+    constexpr const char* drivers = "__EGL_VENDOR_LIBRARY_FILENAMES";
+    setenv(drivers, "/dev/null", true);
+    const int exitCode = run("makesamples", {sampleDataFolder, "rainbow"}).exitCode;
+    unsetenv(drivers);
+    EXPECT_EQ(exitCode, 1) << "it got as far as to miss that sample";
+}
+
 TEST(Tools, GrowPlantsFromTheirDescriptions) {
     const std::filesystem::path sample = sampleDataFolder;
     const auto data = std::filesystem::path(testOutputFolder) / "scratch" / (testName() + ".data");

@@ -18,6 +18,11 @@ namespace device::opengl {
 
 namespace {
 
+// Without any, the library that looks for its functions would end the process.
+bool hasDriver() {
+    return epoxy_has_egl() && epoxy_has_egl_extension(EGL_NO_DISPLAY, "EGL_EXT_platform_base");
+}
+
 // What is opened is never closed: closing unloads the driver, and with it the names of its code in the reports of
 // sanitizers.
 EGLDisplay open(EGLDisplay display) {
@@ -63,8 +68,9 @@ EGLContext createHandle(EGLDisplay display) {
     constexpr EGLint attributes[] = {
         EGL_CONTEXT_MAJOR_VERSION,           4,       EGL_CONTEXT_MINOR_VERSION, 5, EGL_CONTEXT_OPENGL_PROFILE_MASK,
         EGL_CONTEXT_OPENGL_CORE_PROFILE_BIT, EGL_NONE};
+    if (display == EGL_NO_DISPLAY) return EGL_NO_CONTEXT;
     const EGLenum hostsApi = eglQueryAPI();
-    if (display == EGL_NO_DISPLAY || !eglBindAPI(EGL_OPENGL_API)) return EGL_NO_CONTEXT;
+    if (!eglBindAPI(EGL_OPENGL_API)) return EGL_NO_CONTEXT;
     const EGLContext handle = eglCreateContext(display, EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, attributes);
     eglBindAPI(hostsApi);
     return handle;
@@ -160,6 +166,7 @@ void Context::leaveThread() {
 const Identity& identity() {
     static const Identity found = [] {
         Identity last;
+        if (!hasDriver()) return last;
         for (const auto& display : {screensDisplay, ownDisplay, cardsDisplay}) {
             const std::unique_ptr<Context> context = Context::createOn(display());
             if (context) last = identityOf(*context);

@@ -10,6 +10,8 @@
 #include "device/presenter.h"
 #include "image/pixelformat.h"
 
+#include <system.h>
+
 #include <cstddef>
 #include <span>
 
@@ -444,7 +446,10 @@ void OpenGLDriver::showInWindow(const Surface& picture, const RECT& source, bool
 
 std::unique_ptr<Driver> createDriver() {
     std::unique_ptr<Context> context = Context::create();
-    if (!context) return nullptr;
+    if (!context) {
+        platform::showWarning(u"OpenGL", u"no driver of this machine has version 4.5");
+        return nullptr;
+    }
     const Context::Turn turn(*context);
     return std::make_unique<OpenGLDriver>(std::move(context));
 }
