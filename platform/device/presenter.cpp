@@ -84,7 +84,7 @@ std::optional<Area> countCovering(HWND window, const Area& now, bool more) {
         Area before{};
     };
     static std::mutex oneAtATime;
-    static std::map<HWND, Covering> all;
+    static auto& all = *new std::map<HWND, Covering>;  // stays for devices of global objects, which end after main
     const std::lock_guard lock(oneAtATime);
     Covering& its = all[window];
     if (more) {

@@ -151,6 +151,19 @@ TEST_P(Presenting, GivesTheWindowBack) {
     EXPECT_EQ(platform::windowSize(window)->width, 30u);
 }
 
+TEST_P(Presenting, GivesTheWindowBackAfterMain) {
+    const auto leave = [&] {
+        static ComPtr<IDirect3DDevice9> global;
+        D3DPRESENT_PARAMETERS parameters = inWindow(64, 48);
+        parameters.Windowed = FALSE;
+        parameters.BackBufferFormat = D3DFMT_X8R8G8B8;
+        global = makeDevice(D3DDEVTYPE_HAL, parameters, display.openWindow(30, 20));
+        std::exit(HasFailure());
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
+}
+
 TEST_P(Presenting, KeepsToTheRefreshRate) {
     devicehooks::setDisplayModes({{640, 480, 100, D3DFMT_X8R8G8B8}});
     D3DPRESENT_PARAMETERS parameters = inWindow(8, 8);
