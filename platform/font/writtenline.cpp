@@ -35,6 +35,17 @@ std::u16string toUnits(const std::vector<FriBidiChar>& characters) {
     return units;
 }
 
+// FriBidi uses memory that it has freed where a paragraph ends within a text, and where directions nest deeper than its
+// levels reach. Anybody may send such a text: what ends or begins there is left out of account.
+void removeTraps(std::vector<FriBidiCharType>& types) {
+    constexpr int mostDirections = 60;  // each goes two levels deeper at most, and there are 125
+    int directions = 0;
+    for (FriBidiCharType& type : types) {
+        const bool begins = (FRIBIDI_IS_EXPLICIT(type) || FRIBIDI_IS_ISOLATE(type)) && !FRIBIDI_IS_WEAK(type);
+        if (type == FRIBIDI_TYPE_BS || (begins && ++directions > mostDirections)) type = FRIBIDI_TYPE_BN;
+    }
+}
+
 // Gives letters the forms in which they join their neighbours. All forms take one unit, as the letters do.
 void join(Typeface& typeface, const std::vector<FriBidiCharType>& types, const std::vector<FriBidiLevel>& levels,
           std::vector<FriBidiChar>& characters) {
@@ -78,6 +89,7 @@ WrittenLine::WrittenLine(Typeface& typeface, std::u16string_view text)
     std::vector<FriBidiLevel> levels(characters.size());
 
     fribidi_get_bidi_types(characters.data(), count, types.data());
+    removeTraps(types);
     fribidi_get_bracket_types(characters.data(), count, types.data(), brackets.data());
     FriBidiParType direction = FRIBIDI_PAR_ON;
     if (!fribidi_get_par_embedding_levels_ex(types.data(), brackets.data(), count, &direction, levels.data()))

@@ -6,6 +6,7 @@
 #include <d3dx9.h>
 
 #include <algorithm>
+#include <random>
 
 namespace {
 
@@ -249,4 +250,24 @@ TEST(WrittenLine, StandsInTheOrderOfItsScripts) {
         EXPECT_EQ(line.inTurn(), inTurn);
         EXPECT_EQ(line.fromLeft(), fromLeft);
     }
+}
+
+// In a process of its own, where freed memory holds nothing that could still be used.
+TEST(WrittenLine, BearsWhateverSomebodySends) {
+    const auto write = [](std::u16string_view characters) {
+        font::Typeface typeface("Arial", 16, FW_NORMAL, false);
+        std::mt19937 random;
+        for (int i = 0; i < 100; ++i) {
+            std::u16string text;
+            while (text.size() < 2000) text += characters[random() % characters.size()];
+            if (font::WrittenLine(typeface, text).fromLeft().size() != text.size()) std::_Exit(1);
+        }
+        std::_Exit(0);
+    };
+    setenv("GLIBC_TUNABLES", "glibc.malloc.perturb=90:glibc.malloc.tcache_count=0", 1);
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(write(u"\u05D0 (\r\u2067\u2069"), testing::ExitedWithCode(0), "") << "ends of paragraphs";
+    EXPECT_EXIT(write(u"\u05D0 (\u2067\u2068\u2069\u202A\u202B"), testing::ExitedWithCode(0), "")
+        << "nested directions";
+    unsetenv("GLIBC_TUNABLES");
 }
