@@ -67,7 +67,7 @@ void CWindowsFont::getTextExtent(TextSize* size, const WChar* text) {
         SIZE line = {};
         GetTextExtentPoint32W(font_->GetDC(), rest.data(), static_cast<INT>(end), &line);
         *size = {std::max(size->width, line.cx), size->height + line.cy};
-        if (end == rest.size()) return;
+        if (end + 1 >= rest.size()) return;  // as they are drawn: no line begins behind the last character
         rest.remove_prefix(end + 1);
     }
 }

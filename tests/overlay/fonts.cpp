@@ -234,10 +234,12 @@ TEST(WindowsFonts, FollowTheDeviceAndTheRenderer) {
     Rect drawn;
     font->drawText(3, 4, u"Word\nWo", &drawn, {1, 1, 1, 1});
     EXPECT_EQ(drawn, (Rect{3, 4, 3 + size.width, 36}));
-    TextSize lines;
-    font->getTextExtent(&lines, u"Word\nWo");
-    EXPECT_EQ(lines.width, size.width);
-    EXPECT_EQ(lines.height, 32);
+    for (const WChar* const lines : {u"Word\nWo", u"Word\nWo\n"}) {
+        TextSize both;
+        font->getTextExtent(&both, lines);
+        EXPECT_EQ(both.width, size.width);
+        EXPECT_EQ(both.height, 32);
+    }
 
     const auto draws = [&] {
         kit.takeCalls();
