@@ -60,9 +60,13 @@ CPlanarViews::~CPlanarViews() = default;
 CPlanarViews::Entry& CPlanarViews::getEntry(uint32_t identifier) {
     for (const auto& entry : entries_)
         if (entry->identifier == identifier) return *entry;
+    return *entries_.emplace_back(new Entry{identifier, findSceneRender(identifier)});
+}
+
+CSceneRender* CPlanarViews::findSceneRender(uint32_t identifier) const {
     const auto sceneRenders = view_.scene().sceneRenders();
     const auto found = std::ranges::find(sceneRenders, identifier, &CSceneRender::identifier);
-    return *entries_.emplace_back(new Entry{identifier, found == sceneRenders.end() ? nullptr : *found});
+    return found == sceneRenders.end() ? nullptr : *found;
 }
 
 ISceneRenderInst* CPlanarViews::createInstance(uint32_t identifier, uint32_t uses, ISceneRenderUser& user) {
@@ -122,11 +126,13 @@ void CPlanarViews::changeSceneRender(CSceneRender& sceneRender) {
 void CPlanarViews::removeSceneRender(CSceneRender& sceneRender) {
     for (const auto& entry : entries_) {
         if (entry->sceneRender != &sceneRender) continue;
-        entry->sceneRender = nullptr;
         for (Use& use : entry->uses) {
             use.targets = {};
             use.view.reset();
         }
+        // It may have been a copy: nobody checks that identifiers differ.
+        entry->sceneRender = findSceneRender(entry->identifier);
+        createTargets(*entry);
     }
 }
 

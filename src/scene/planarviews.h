@@ -43,6 +43,7 @@ private:
     struct Entry;
 
     Entry& getEntry(uint32_t identifier);
+    CSceneRender* findSceneRender(uint32_t identifier) const;  // null while the scene has none
     void createTargets(Entry& entry);
     void releaseInstance(Instance& instance);
     static std::optional<ScreenRect> findShownArea(const Use& use, const CMatrix4& viewProjection);

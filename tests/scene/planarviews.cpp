@@ -130,6 +130,10 @@ TEST_F(PlanarViews, FollowTheScene) {
     EXPECT_FALSE(early->getTexture(picture));
     core.restoreDeviceObjects();
     EXPECT_TRUE(early->getTexture(picture));
+    const ReleasePtr<ISceneRender> copy(scenes.createSceneRender(9));
+    scene->addSceneRender(copy.get());
+    scene->removeSceneRender(copy.get());
+    EXPECT_TRUE(early->getTexture(picture)) << "the first one is still there";
     scene->removeSceneRender(late.get());
     EXPECT_FALSE(early->getTexture(picture));
     render();
