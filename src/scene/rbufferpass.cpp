@@ -44,10 +44,10 @@ void CRBufferPass::drawBuffer(const CRootSceneView& view, SceneFrame& frame, ISc
 }
 
 void CRBufferPass::render(const CRootSceneView& view, SceneFrame& frame, ISceneView::IRenderCallback* callback) {
-    if (!picture_ || !view.targets().screenBuffer.texture) return;
-    ITextureSource& pattern = *view.scene().rBufferTexture();
-    pattern.prepare(TextureKind::flat);
-    const ComPtr patternTexture(pattern.getD3DTexture(TextureKind::flat));  // the host may change it meanwhile
+    const TextureSourcePtr& pattern = view.scene().rBufferTexture();  // the host may have taken it away meanwhile
+    if (!picture_ || !pattern || !view.targets().screenBuffer.texture) return;
+    pattern->prepare(TextureKind::flat);
+    const ComPtr patternTexture(pattern->getD3DTexture(TextureKind::flat));  // or do so in its callback
     if (!patternTexture) return;
     drawBuffer(view, frame, callback);
 

@@ -20,7 +20,7 @@ struct Notices : testing::Test, IScene::ILevelListener, IGeometryRigid::IListene
     void* query(uint32_t) override { return nullptr; }
     void onLevelsChanged() override { act(); }
     void onLightingBoxChanged() override { act(); }
-    void drawNormal() override {}
+    void drawNormal() override { actEarly(); }
     void drawRBuffer() override { act(); }
 
     IGeometryLevel* createLevel() {
@@ -32,7 +32,7 @@ struct Notices : testing::Test, IScene::ILevelListener, IGeometryRigid::IListene
 
     TestHost host;
     TestRendererPtr renderer = host.createRenderer();
-    std::function<void()> act = [] {};
+    std::function<void()> act = [] {}, actEarly = act;  // in a frame: before what bends the picture
 };
 
 }  // namespace
@@ -99,7 +99,7 @@ TEST_F(Notices, MayPutThingsBesideTheOneWithAnotherBox) {
     EXPECT_EQ(benches.size(), 60u);
 }
 
-TEST_F(Notices, MayChooseAnotherPatternInTheFrame) {
+TEST_F(Notices, MayChooseAnotherPatternOrNoneInTheFrame) {
     ITextureLibrary& library = *renderer->getTextureLibrary();
     const auto addPattern = [&] {
         const std::vector<uint32_t> pixels(16, 1);
@@ -112,6 +112,8 @@ TEST_F(Notices, MayChooseAnotherPatternInTheFrame) {
     scene->setRBufferTexture(addPattern());
     act = [&] { scene->setRBufferTexture(library.findTextureID(u"water")), addPattern(); };
     renderer->beginScene();
+    view->render({}, nullptr, false, nullptr, this);
+    actEarly = [&] { scene->setRBufferTexture(0); };
     view->render({}, nullptr, false, nullptr, this);
     renderer->endScene();
 }
