@@ -145,7 +145,8 @@ void CGeometryPrefabRigid::setLightingBox(const CAabb3D& box) {
     for (CGeometryRigid* instance : instances_) instance->lightingBoxChanged();
     std::vector<CGeometryRigid*> told;
     std::ranges::copy_if(instances_, std::back_inserter(told), &CGeometryRigid::hasListener);
-    // Listeners may add instances, and end them.
+    // Listeners may add instances, and end them. When all have gone and the prefab is saved, nothing else keeps it.
+    const PrefabUse<CGeometryPrefabRigid> kept = usePrefab(*this);
     for (CGeometryRigid* instance : told)
         if (std::ranges::find(instances_, instance) != instances_.end()) instance->tellListener();
 }

@@ -99,6 +99,22 @@ TEST_F(Notices, MayPutThingsBesideTheOneWithAnotherBox) {
     EXPECT_EQ(benches.size(), 60u);
 }
 
+TEST_F(Notices, MayEndAllThatHaveAPrefabAndSaveIt) {
+    renderer->getPrefabManager()->setKeepInitData(true);
+    std::vector<ReleasePtr<IGeometryRigid>> benches;
+    for (int i = 0; i < 2; ++i) {
+        benches.emplace_back(renderer->createGeometryRigidEx(u"bench", &host.sink, nullptr));
+        ASSERT_TRUE(benches.back()) << host.failure();
+        benches.back()->setListener(this);
+    }
+    act = [&] {
+        benches.clear();
+        EXPECT_TRUE(renderer->getPrefabManager()->savePrefabs(true, &host.sink)) << host.failure();
+    };
+    benches[0]->getPrefab()->setLightingBox({{}, {1, 1, 1}});
+    EXPECT_FALSE(renderer->getPrefabManager()->isPrefabLoaded(u"bench"));
+}
+
 TEST_F(Notices, MayChooseAnotherPatternOrNoneInTheFrame) {
     ITextureLibrary& library = *renderer->getTextureLibrary();
     const auto addPattern = [&] {
