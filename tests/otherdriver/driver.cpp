@@ -1,5 +1,6 @@
 // Plays the driver of a graphics card beside Mesa's, which does its work: it knows X11's display and its own card, and
-// none without either. That is how NVIDIA's driver is found.
+// none without either. That is how NVIDIA's driver is found. CARD_FAULT lets it tell nothing of itself ("mute"), refuse
+// to draw ("idle"), or have room for one context alone ("full").
 
 #include <dlfcn.h>
 #include <EGL/egl.h>
@@ -7,7 +8,9 @@
 #include <GL/gl.h>
 #include <glvnd/libeglabi.h>
 
+#include <cstdlib>
 #include <string_view>
+#include <utility>
 
 namespace {
 
@@ -19,7 +22,24 @@ Function find(const char* name) {
     return reinterpret_cast<Function>(mesa.getProcAddress(name));
 }
 
+bool has(std::string_view fault) {
+    const char* const its = std::getenv("CARD_FAULT");
+    return its && its == fault;
+}
+
+EGLContext createContext(EGLDisplay display, EGLConfig config, EGLContext shared, const EGLint* attributes) {
+    static bool isFirst = true;
+    if (!std::exchange(isFirst, false) && has("full")) return EGL_NO_CONTEXT;
+    return find<decltype(&createContext)>("eglCreateContext")(display, config, shared, attributes);
+}
+
+EGLBoolean makeCurrent(EGLDisplay display, EGLSurface draw, EGLSurface read, EGLContext context) {
+    if (context && has("idle")) return EGL_FALSE;
+    return find<decltype(&makeCurrent)>("eglMakeCurrent")(display, draw, read, context);
+}
+
 const GLubyte* getString(GLenum name) {
+    if (has("mute")) return nullptr;
     if (name == GL_RENDERER) return reinterpret_cast<const GLubyte*>("A graphics card");
     return find<const GLubyte* (*)(GLenum)>("glGetString")(name);
 }
@@ -44,6 +64,8 @@ EGLDisplay getPlatformDisplay(EGLenum platform, void* native, const EGLAttrib* a
 }
 
 void* getProcAddress(const char* name) {
+    if (name == std::string_view("eglCreateContext")) return reinterpret_cast<void*>(createContext);
+    if (name == std::string_view("eglMakeCurrent")) return reinterpret_cast<void*>(makeCurrent);
     if (name == std::string_view("glGetString")) return reinterpret_cast<void*>(getString);
     if (name == std::string_view("eglQueryDevicesEXT")) return reinterpret_cast<void*>(queryDevices);
     if (name == std::string_view("eglQueryDeviceStringEXT")) return reinterpret_cast<void*>(queryDeviceString);

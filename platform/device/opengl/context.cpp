@@ -88,9 +88,11 @@ std::string findCard(EGLDisplay display) {
     return file ? std::filesystem::path(file).filename().string() : std::string();
 }
 
+// Empty for a driver that gives a context and then fails.
 Identity identityOf(Context& context) {
     const Context::Turn turn(context);
     const auto text = [](GLenum name) { return reinterpret_cast<const char*>(gl::GetString(name)); };
+    if (eglGetCurrentDisplay() != context.display() || !text(GL_RENDERER) || !text(GL_VERSION)) return {};
     return {text(GL_RENDERER), text(GL_VERSION), findCard(context.display()), context.display()};
 }
 
@@ -120,7 +122,10 @@ std::unique_ptr<Context> Context::create() {
     if (hooks::isCardAssumed()) {
         if (auto context = createOn(screensDisplay())) return context;
     }
-    return createOn(identity().display);
+    auto context = createOn(identity().display);
+    // A card may have no room for another one, or have gone with its screen.
+    if (!context && isCard(identity())) context = createOn(ownDisplay());
+    return context;
 }
 
 Context::~Context() {
@@ -169,7 +174,8 @@ const Identity& identity() {
         if (!hasDriver()) return last;
         for (const auto& display : {screensDisplay, ownDisplay, cardsDisplay}) {
             const std::unique_ptr<Context> context = Context::createOn(display());
-            if (context) last = identityOf(*context);
+            Identity its = context ? identityOf(*context) : Identity();
+            if (!its.renderer.empty()) last = std::move(its);
             if (isCard(last)) break;
         }
         return last;
