@@ -16,8 +16,9 @@ struct IMaterial : IBase {
     virtual void getName(ISafeString* name) = 0;
     virtual uint32_t getVertexCount() = 0;
     virtual uint32_t getFaceCount() = 0;
-    // Values that the new effect has by the same key names stay, textures too; those of single objects go. The host
-    // writes dynamic geometry anew (`IMaterialDynamic::isContentsLost`).
+    // Values that the new effect has by the same key names stay, textures too; those of single objects go. So does the
+    // baked light of objects whose prefab has coordinates for lightmaps; all other baked light stays. The host writes
+    // dynamic geometry anew (`IMaterialDynamic::isContentsLost`).
     virtual void setEffect(IBase* effect, IGeneric* importData) = 0;
     virtual IEffectBase* getEffect() = 0;  // null for one that the library no longer has
     virtual IEffectParameters* getParameters() = 0;
@@ -59,7 +60,8 @@ struct IStreamImport : IBase {
     };
 
     // False, with the old streams in place, for another number of faces than the material has, for numbers of vertices
-    // or types that there are not, and when that makes more than 65,536 vertices.
+    // or types that there are not, and when that makes more than 65,536 vertices. Else the baked light of the whole
+    // geometry goes, and that of all objects of a prefab: import streams before a bake.
     virtual bool importStreams(const Source& source, IGeneric* importData) = 0;
     virtual void getStreamName(uint32_t index, ISafeString* name, IGeneric* importData) = 0;
 };
