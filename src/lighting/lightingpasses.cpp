@@ -13,6 +13,7 @@
 #include "lighting/placedface.h"
 #include "lighting/skylightsystem.h"
 
+#include <limits>
 #include <numeric>
 #include <tuple>
 
@@ -250,32 +251,59 @@ std::vector<CVector3> placeVertices(const CLightmapObject& object, std::span<con
     std::iota(order.begin(), order.end(), 0);
     std::ranges::sort(order, {}, byPlace);
 
-    std::vector<CVector3> inwards(positions.size());
+    struct Meeting {
+        std::span<const uint32_t> vertices;  // at the corner of a face
+        CVector3 normal;                     // the face's
+    };
+    std::vector<Meeting> meetings;
+    std::vector<CVector3> ways(positions.size());
+    std::vector<float> farthest(positions.size(), std::numeric_limits<float>::max());
     const CVector3* const vertices = object.mesh().getVertices();
     for (uint32_t face = 0; face < object.mesh().getFaceCount(); ++face) {
         const uint32_t* const corners = object.mesh().getFaces() + size_t{3} * face;
         const CVector3 normal = object.getFaceNormal(face);
         for (size_t i = 0; i < 3; ++i) {
             const CVector3& corner = vertices[corners[i]];
-            const CVector3 toNext = normalizeVector3(vertices[corners[(i + 1) % 3]] - corner),
-                           toPrevious = normalizeVector3(vertices[corners[(i + 2) % 3]] - corner);
+            const CVector3 toNext = vertices[corners[(i + 1) % 3]] - corner,
+                           toPrevious = vertices[corners[(i + 2) % 3]] - corner;
             // Along the middle of the angle, the longer the wider it is: however narrow the faces are, their sum leads
             // away from the edges that they end at together.
-            const CVector3 way = cross(toPrevious - toNext, normal);
-            for (const uint32_t vertex :
-                 std::ranges::equal_range(order, std::tuple(corner.x, corner.y, corner.z), {}, byPlace)) {
-                if (dot(normals[vertex], normal) > 0.5f) inwards[vertex] += way;
+            const CVector3 way = cross(normalizeVector3(toPrevious) - normalizeVector3(toNext), normal);
+            const std::span meeting =
+                std::ranges::equal_range(order, std::tuple(corner.x, corner.y, corner.z), {}, byPlace);
+            if (!meeting.empty()) meetings.push_back({meeting, normal});
+            for (const uint32_t vertex : meeting) {
+                if (dot(normals[vertex], normal) <= 0.5f) continue;
+                ways[vertex] += way;
+                farthest[vertex] = std::min({farthest[vertex], length(toNext) / 2, length(toPrevious) / 2});
             }
+        }
+    }
+    for (size_t i = 0; i < ways.size(); ++i) {
+        const CVector3 way = ways[i] - normals[i] * std::min(dot(ways[i], normals[i]), 0.0f);
+        const float distance = length(way);
+        ways[i] = distance > 0.01f ? way / distance : CVector3();
+        if (distance < 0.3f) farthest[i] = 0;  // amid a surface, which may rise there
+    }
+
+    // Light is looked for in front of the place. Where a floor meets a roof, that is below the roof only farther away
+    // from it.
+    constexpr float clearance = 0.7f;  // in gaps, as in the corner of a box
+    constexpr float mostGaps = 10;
+    std::vector<float> gaps(positions.size(), 1);
+    for (const auto& [meeting, normal] : meetings) {
+        for (const uint32_t vertex : meeting) {
+            const float away = dot(ways[vertex], normal);
+            if (away > 0.01f) gaps[vertex] = std::max(gaps[vertex], (clearance - dot(normals[vertex], normal)) / away);
         }
     }
 
     std::vector<CVector3> places;
     for (size_t i = 0; i < positions.size(); ++i) {
         const CVector3 place = transformPoint(positions[i], object.placement());
-        const CVector3 way = inwards[i] - normals[i] * std::min(dot(inwards[i], normals[i]), 0.0f);
-        const float distance = length(way);
-        const CVector3 direction = distance > 0.01f ? way / distance : CVector3();
-        places.push_back(place + transformDirection(direction, object.placement()) * gapToEdges(place));
+        const float gap = gapToEdges(place);
+        const float distance = std::max(gap, std::min(gap * std::min(gaps[i], mostGaps), farthest[i]));
+        places.push_back(place + transformDirection(ways[i], object.placement()) * distance);
     }
     return places;
 }

@@ -213,6 +213,29 @@ TEST_F(BakeWithoutSky, KeepsTheSunFromTheCornersOfAClosedRoom) {
     }
 }
 
+// What is in front of the floor is beyond the roof, where these meet.
+TEST_F(BakeWithoutSky, KeepsTheSunOutOfAnAttic) {
+    for (const float slope : {0.5f, 1.0f, 1.7f, 4.0f}) {
+        const float ridge = 2 * slope;
+        const CVector3 corners[] = {{-2, 0, -4}, {-2, 0, 4}, {2, 0, 4}, {2, 0, -4}, {0, ridge, -4}, {0, ridge, 4}};
+        constexpr std::array<uint32_t, 3> faces[] = {{0, 1, 2}, {0, 2, 3}, {0, 4, 5}, {0, 5, 1},
+                                                     {3, 5, 4}, {3, 2, 5}, {0, 3, 4}, {1, 5, 2}};
+        ILightmapObject& attic =
+            *bake.scene->addObject(6, corners, 8, faces[0].data(), {}, new PlainSampler(1, {1, 1, 1}, up));
+        bake.scene->addDirectionalLight("noon", normalizeVector3({0.2f, -1, 0.1f}), {1, 1, 1}, 1, 0, 0);
+        bake.scene->addDirectionalLight("evening", normalizeVector3({1, -0.5f, 0.25f}), {1, 1, 1}, 1, 0, 0);
+        for (const auto& [a, b, c] : faces) {
+            const CVector3 positions[] = {corners[a], corners[b], corners[c]};
+            const std::vector<CVector3> normals(
+                3, normalizeVector3(cross(corners[b] - corners[a], corners[c] - corners[a])));
+            std::array<TexelLighting, 3> vertices;
+            bake.scene->lightVertexRecords(allOfFront, 0, attic, vertices, positions, normals.data());
+            for (const TexelLighting& vertex : vertices) EXPECT_EQ(vertex.allColor[0], ColorRGB()) << slope;
+        }
+        bake.scene->removeObject(&attic);
+    }
+}
+
 TEST_F(BakeWithoutSky, LightsBothSidesOfACloth) {
     constexpr ColorRGB above = {1, 1, 1}, below = {0, 0.5f, 0};
     constexpr CVector3 corners[] = {{-1, 0, -1}, {-1, 0, 1}, {1, 0, 1}, {1, 0, -1}}, normals[] = {up, up, up, up};
