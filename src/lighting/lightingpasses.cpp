@@ -88,12 +88,13 @@ public:
           progress_(progress),
           guard_(*scene.tarvix_) {}
 
-    // Light from the lamps is under way to it from now on.
-    void add(TexelLighting& record, const CVector3& normal, const CLightmapLight::Receiver& receiver) {
+    // Light from the lamps is under way to it from now on. The surroundings are seen from in front of `lookout`.
+    void add(TexelLighting& record, const CVector3& normal, const CLightmapLight::Receiver& receiver,
+             const CVector3& lookout) {
         const auto [tangent, bitangent] = buildOrthonormalBasis(normal);
         record = {};
         record.basis = {tangent, bitangent, normal};
-        const Texel& texel = texels_.emplace_back(record, receiver);
+        const Texel& texel = texels_.emplace_back(record, receiver, lookout);
         const auto light = [&](const CLightmapLight::Receiver& place, bool lightsFront, bool lightsReverse) {
             for (const CLightmapLight* lamp : lights_)
                 expected_ += lamp->litAll(record, *scene_.tarvix_, place, lightsFront, lightsReverse, this);
@@ -116,13 +117,14 @@ private:
     struct Texel {
         TexelLighting& record;
         CLightmapLight::Receiver receiver;
+        CVector3 lookout;
         // Of the sky and of light that bounced. It joins the record last, for until then rays add to that.
         std::array<std::array<ColorRGB, 3>, 2> surroundings = {};
 
         // Seen from there, the surface itself hides what is behind it.
         CVector3 inFrontOf(Side side) const {
-            const float gap = gapToEdges(receiver.position);
-            return receiver.position + record.basis[2] * (side == front ? gap : -gap);
+            const float gap = gapToEdges(lookout);
+            return lookout + record.basis[2] * (side == front ? gap : -gap);
         }
     };
 
@@ -212,7 +214,8 @@ void CLightmapBuilderScene::lightTexels(uint32_t quantities, uint32_t channel, I
     Pass pass(*this, quantities, channel, object, {}, progress);
     for (const auto& [face, lighting] : faces) {
         if (face >= object.getFaceCount()) continue;  // of a mesh that was refused
-        const PlacedFace placed(object, face);
+        // Below a roof that the floor meets, there is room in front of it only farther away from the edge.
+        const PlacedFace placed(object, face), inner(object, face, 5);
         const auto light = [&](int32_t x, int32_t y, float u, float v) {
             const auto column = static_cast<uint32_t>(x), row = static_cast<uint32_t>(y);
             if (column >= lighting->width() || row >= lighting->height()) return;
@@ -220,7 +223,8 @@ void CLightmapBuilderScene::lightTexels(uint32_t quantities, uint32_t channel, I
             if (covered) return;
             covered = 1;
             const CVector3 normal = transformDirection(object.getNormal(face, u, v), object.placement());
-            pass.add(lighting->getTexel(row, column), normal, {placed.pointAt(u, v), &object, face});
+            pass.add(lighting->getTexel(row, column), normal, {placed.pointAt(u, v), &object, face},
+                     inner.pointAt(u, v));
         };
         const auto& [p0, p1, p2] = lighting->corners();
         rasterizeTriangle(p0, p1, p2, [&](int32_t x, int32_t y) {
@@ -319,7 +323,7 @@ void CLightmapBuilderScene::lightVertexRecords(uint32_t quantities, uint32_t cha
     const std::vector<CVector3> places = placeVertices(object, {positions, records.size()}, normals);
     Pass pass(*this, quantities, channel, object, uses, nullptr);
     for (size_t i = 0; i < records.size(); ++i)
-        pass.add(records[i], transformDirection(normals[i], object.placement()), {places[i]});
+        pass.add(records[i], transformDirection(normals[i], object.placement()), {places[i]}, places[i]);
     pass.finish();
 }
 

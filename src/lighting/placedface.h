@@ -15,7 +15,8 @@ inline float gapToEdges(const CVector3& point) {
 // A face of an object in the world.
 class PlacedFace {
 public:
-    PlacedFace(const CLightmapObject& object, uint32_t face) {
+    // `gaps` is how far its points keep off the edges, in those of `gapToEdges`.
+    PlacedFace(const CLightmapObject& object, uint32_t face, float gaps = 1) {
         const uint32_t* const indices = object.mesh().getFaces() + size_t{3} * face;
         const CVector3* const vertices = object.mesh().getVertices();
         for (size_t i = 0; i < 3; ++i) corners_[i] = transformPoint(vertices[indices[i]], object.placement());
@@ -27,7 +28,7 @@ public:
         // The point that is as far from all edges shares their weights.
         const CVector3 middle = (a * sides.x + b * sides.y + c * sides.z) / perimeter;
         const float toEdges = length(cross(b - a, c - a)) / perimeter;
-        const float share = std::min(gapToEdges(middle) / toEdges, 1.0f);  // all of it, where there is no room
+        const float share = std::min(gaps * gapToEdges(middle) / toEdges, 1.0f);  // all of it, where there is no room
         for (size_t i = 0; i < 3; ++i) inner_[i] = corners_[i] + (middle - corners_[i]) * share;
         leastWeights_ = sides * (share / perimeter);
     }

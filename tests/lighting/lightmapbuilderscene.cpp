@@ -439,6 +439,21 @@ TEST_F(BakeUnderSky, KeepsTheSkyBehindFacesThatLookRound) {
     EXPECT_NEAR(darkest, open, 0.02f);
 }
 
+// Also where the floor ends below its roof.
+TEST_F(BakeUnderSky, KeepsTheSkyOutOfAnAttic) {
+    paintSky(0xFFFFFFFF);
+    constexpr CVector3 along = {0, 0, 8}, across = {4, 0, 0};
+    for (const float slope : {0.5f, 1.0f, 1.7f}) {
+        ILightmapObject& floor = bake->add({-2, 0, -4}, along, across);
+        bake->add({-2, 0, -4}, {3, 3 * slope, 0}, along);
+        bake->add({2, 0, -4}, along, {-3, 3 * slope, 0});
+        for (const float gable : {-4.0f, 4.0f}) bake->add({-2, 0, gable}, across, {0, 9, 0});
+        for (const TexelLighting& texel : bake->light(floor, 4))
+            EXPECT_EQ(texel.basisColors[0][2], ColorRGB()) << slope;
+        while (bake->scene->getObjectCount() > 0) bake->scene->removeObject(bake->scene->getObject(0));
+    }
+}
+
 TEST_F(BakeUnderSky, LeavesTheFrameOfItsHostOpen) {
     paintSky(0xFFFFFFFF);
     for (const bool inFrame : {false, true}) {
