@@ -83,7 +83,7 @@ Geometries::Geometries(const Display& display) : HostedScene(display) {
     const CVector3 sunlight = normalizeVector3({0.7f, -0.8f, 0.2f});
     scene_->addLight(renderer_->createLightDynamicDir(sunlight, {0.8f, 0.75f, 0.65f}, 0));
     // Shadows fall away from it. Some light always seems to come from above, so it is much brighter than that.
-    scene_->addLight(renderer_->createLightFake(sunlight * -100, {10, 10, 10}, 1000, 0));
+    scene_->addLight(renderer_->createLightFake(sunlight * -10000, {10, 10, 10}, 20000, 0));
     scene_->addLight(lamp_);
 
     addRooms();
