@@ -78,10 +78,14 @@ bool CEffectBuilder::getLink(uint32_t node, uint32_t input, uint32_t* source, ui
     return true;
 }
 
+void CEffectBuilder::requireInput(uint32_t node, uint32_t input) const {
+    if (node >= graph_.nodes.size() || input >= graph_.nodes[node].inputs.size())
+        throw EffectError("there is no such pin");
+}
+
 void CEffectBuilder::requirePins(uint32_t target, uint32_t input, uint32_t source, uint32_t output) const {
-    const auto& nodes = graph_.nodes;
-    if (std::max(target, source) >= nodes.size() || input >= nodes[target].inputs.size() ||
-        output >= nodes[source].instance->node().outputCount())
+    requireInput(target, input);
+    if (source >= graph_.nodes.size() || output >= graph_.nodes[source].instance->node().outputCount())
         throw EffectError("there is no such pin");
     if (target == source) throw EffectError("can't link pins of the same node");
 }
@@ -109,6 +113,7 @@ bool CEffectBuilder::link(uint32_t target, uint32_t input, uint32_t source, uint
 bool CEffectBuilder::moveLink(uint32_t oldTarget, uint32_t oldInput, uint32_t newTarget, uint32_t newInput,
                               uint32_t source, uint32_t output, uint32_t* newNumbers, IErrorSink* sink) {
     return orReport(sink, [&] {
+        requireInput(oldTarget, oldInput);
         requirePins(newTarget, newInput, source, output);
         checkLink(newTarget, newInput, linkFrom(source, output));
         graph_.nodes[oldTarget].inputs[oldInput] = {};

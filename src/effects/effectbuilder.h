@@ -38,7 +38,8 @@ public:
     IEffectPregen* getPregen() override { return &pregen_; }
 
 private:
-    // Both throw EffectError.
+    // They throw EffectError.
+    void requireInput(uint32_t node, uint32_t input) const;
     void requirePins(uint32_t target, uint32_t input, uint32_t source, uint32_t output) const;
     void checkLink(uint32_t target, uint32_t input, const EffectLink& link) const;
     void setLink(uint32_t target, uint32_t input, const EffectLink& link, uint32_t* newNumbers);

@@ -62,6 +62,7 @@ TEST_F(EffectBuilder, RefusesLinksThatCannotBe) {
     EXPECT_EQ(link(second, 0, first), "can't link more than one node to input pin");
     EXPECT_EQ(link(first, 0, color), "can't connect pins of these types");
     EXPECT_EQ(link(first, 0, third), "this will create cyclic dependency");
+    EXPECT_FALSE(builder.moveLink(second, 9, third, 0, first, 0, numbers, nullptr));
     EXPECT_FALSE(builder.isModified());
     EXPECT_TRUE(builder.moveLink(second, 0, third, 0, first, 0, numbers, nullptr));  // in place of another one
     EXPECT_EQ(sourceOf(second, 0), 99u);
