@@ -61,9 +61,9 @@ void calculatePlacement(CGeomEntity& entity, const PlacedMesh& mesh, const CMatr
                                        static_cast<uint32_t>(mesh.indices.size() / 3), mesh.indices.data(), &touched);
         level->setEntitySectors(entity, touched.sectors);
         if (touched.sectors.empty()) continue;  // in a yard between its rooms, or far away
-        if (level->bound()
-                ? isInside(positions, mesh.indices, level->bound()->tree)
-                : isInside(positions, level->sectors().getBounds()) && !level->isPartlyOutside(box, touched.sectors))
+        if (level->bound() ? isInside(positions, mesh.indices, level->bound()->tree)
+                           : isInside(positions, level->sectors().getBounds()) &&
+                                 !level->isPartlyOutside(box, level->sectorsOf(entity)))
             outside = false;
     }
     entity.setPlaced(outside);

@@ -52,7 +52,7 @@ bool CLevelInfo::placeEntity(CGeomEntity& entity) {
     }
     setEntitySectors(entity, found_);
     // What stands in a yard between the rooms is in no sector: it is seen from outside, or never.
-    return side < 0 && !found_.empty() && (bound_ || !isPartlyOutside(box, found_));
+    return side < 0 && !found_.empty() && (bound_ || !isPartlyOutside(box, sectorsOf(entity)));
 }
 
 bool CLevelInfo::isPartlyOutside(const CObb3D& box, std::span<const uint32_t> sectors) const {
@@ -66,9 +66,14 @@ bool CLevelInfo::isPartlyOutside(const CObb3D& box, std::span<const uint32_t> se
     sectors_.findSectorsAt(box.center, &middle);
     if (!middle.found) return true;
     const uint32_t portalCount = sectors_.getPortalCount();
-    for (uint32_t i = 0; i < sectors_.getExteriorLinkCount(); ++i) {
-        auto& exit = static_cast<engine::IExteriorLink&>(*sectors_.getLink(portalCount + i));
-        if (std::ranges::count(sectors, exit.getInnerSector()) && testObbObb(exit.getBox(), box)) return true;
+    for (const uint32_t sector : sectors) {
+        engine::ISector& room = *sectors_.getSector(sector);
+        for (uint32_t i = 0; i < room.getLinkCount(); ++i) {
+            const uint32_t link = room.getLinkIndex(i);
+            if (link < portalCount) continue;
+            auto& exit = static_cast<engine::IExteriorLink&>(*sectors_.getLink(link));
+            if (testObbObb(exit.getBox(), box)) return true;
+        }
     }
     return false;
 }

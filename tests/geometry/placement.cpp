@@ -18,7 +18,7 @@ struct RowOfSectors final : engine::ISectorData {
     void* query(uint32_t) override { return nullptr; }
     CAabb3D getBounds() override { return {{count / 2.0f, 0, 0}, {count / 2.0f, 1, 1}}; }
     uint32_t getSectorCount() override { return count; }
-    engine::ISector* getSector(uint32_t) override { return nullptr; }
+    engine::ISector* getSector(uint32_t) override { return &sector; }
     uint32_t getPortalCount() override { return 0; }
     uint32_t getExteriorLinkCount() override { return 0; }
     engine::ILink* getLink(uint32_t) override { return nullptr; }
@@ -40,6 +40,11 @@ struct RowOfSectors final : engine::ISectorData {
     }
 
     uint32_t count, gap;
+    struct WithoutLinks final : engine::ISector {
+        void* query(uint32_t) override { return nullptr; }
+        uint32_t getLinkCount() override { return 0; }
+        uint32_t getLinkIndex(uint32_t) override { return 0; }
+    } sector;
 };
 
 struct TriangleMesh final : IBaseMesh {
