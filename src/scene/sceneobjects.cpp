@@ -5,7 +5,8 @@
 
 namespace renderer {
 
-CGeomEntity::CGeomEntity(CScene& scene, const CObb3D& box) : scene_(scene), box_(box) {
+CGeomEntity::CGeomEntity(CScene& scene, const CObb3D& box, const CGeomEntity* thrownBy)
+    : scene_(scene), box_(box), thrownBy_(thrownBy) {
     scene_.addEntity(*this);
 }
 

@@ -24,7 +24,8 @@ class CVisibilityObject;
 // Where something stands. By its box the scene knows which sectors of its levels it touches.
 class CGeomEntity {
 public:
-    CGeomEntity(CScene& scene, const CObb3D& box);
+    // The space of a shadow is outside, too, where what throws it is: that outlives it.
+    CGeomEntity(CScene& scene, const CObb3D& box, const CGeomEntity* thrownBy = nullptr);
     ~CGeomEntity();
     CGeomEntity(const CGeomEntity&) = delete;
     CGeomEntity& operator=(const CGeomEntity&) = delete;
@@ -37,7 +38,7 @@ public:
     // Its place in the scene's list, which changes when others leave.
     uint32_t index() const { return index_; }
     bool isPlaced() const { return placed_; }
-    bool isOutside() const { return outside_; }  // of all levels
+    bool isOutside() const { return outside_ || (thrownBy_ && thrownBy_->outside_); }  // of all levels
     // The scene finds its place anew before the next frame.
     void requestPlacement();
     // Its place was found by other means.
@@ -55,6 +56,7 @@ private:
 
     CScene& scene_;
     CObb3D box_;
+    const CGeomEntity* const thrownBy_;
     uint32_t index_ = 0;
     bool placed_ = false;
     bool outside_ = false;

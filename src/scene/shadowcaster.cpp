@@ -72,7 +72,7 @@ void CShadowCaster::update() {
                          .extents = {width.radius, height.radius, depth.radius + reach / 2},
                          .axes = {right, up, forward}}};
     if (volume_) return volume_->setBox(frame_.volume);
-    volume_ = std::make_unique<CGeomEntity>(entity_.scene(), frame_.volume);
+    volume_ = std::make_unique<CGeomEntity>(entity_.scene(), frame_.volume, &entity_);
     volumeVisibility_ = std::make_unique<CVisObjBox>(*volume_, false);
 }
 

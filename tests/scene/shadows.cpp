@@ -1,4 +1,5 @@
 #include "foundation/colors.h"
+#include "host/sectordata.h"
 #include "scene/drawnbox.h"
 #include "scene/scenekit.h"
 
@@ -154,6 +155,28 @@ TEST(Shadows, LieOnTheForegroundAsItsLensShowsIt) {
         pictures[isForeground] = kit.look({0, 3, -4}, {0, 0, 0});
         EXPECT_TRUE(matches(pictures[isForeground], pictures[0], precise));
     }
+}
+
+// The evening sun throws it into a room that nobody looks into.
+TEST(Shadows, FallInAYardBetweenRooms) {
+    const ReleasePtr<engine::ISectorData> sectors(host::createSectorData(host::RoomPlan::read(R"(<Rooms>
+            <Room name="west" from="-20, -9, 0" to="-5, 9, 10"/>
+            <Room name="east" from="5, -9, 0" to="20, 9, 10"/>
+            <Opening rooms="west" from="-5, -2, 4" to="-5, 2, 6"/>
+        </Rooms>)")));
+    Picture pictures[2];
+    for (const bool hasRooms : {false, true}) {
+        Shadows kit;
+        std::optional<CLevelInfo> level;
+        if (hasRooms) level.emplace(*kit.scene, *sectors, nullptr, CMatrix(), false);
+        kit.create({0, -1.1f, 5}, {5, 0.1f, 5}).shadow.intensity = 0;
+        DrawnBox& person = kit.create({3, -0.2f, 5}, {0.2f, 0.8f, 0.2f}, {1, 0.5f, 0.5f});
+        person.sun = queryInterface<CLightImpl>(
+            kit.suns.emplace_back(kit.scenes.createLightDirectional(normalizeVector3({1, -0.5f, 0}), {1, 1, 1}, 0))
+                .get());
+        pictures[hasRooms] = kit.look({-3, 2, 4}, {4, 0, 5});
+    }
+    EXPECT_TRUE(matches(pictures[true], pictures[false]));
 }
 
 // More than fit into one pair of maps.
