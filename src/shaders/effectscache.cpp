@@ -93,10 +93,11 @@ EffectRecord readRecord(std::string_view bytes) {
 
 DWORD samplerValue(const RendererDevice& device, const EffectRecord::SamplerState& entry) {
     const bool ofSet = entry.value < 3;
+    const DWORD other = entry.value == 4 ? D3DTEXF_POINT : D3DTEXF_LINEAR;
     switch (entry.state) {
-        case D3DSAMP_MAGFILTER: return ofSet ? device.filters(entry.value).magnification : D3DTEXF_LINEAR;
-        case D3DSAMP_MINFILTER: return ofSet ? device.filters(entry.value).minification : D3DTEXF_LINEAR;
-        case D3DSAMP_MIPFILTER: return ofSet ? device.filters(entry.value).mip : D3DTEXF_LINEAR;
+        case D3DSAMP_MAGFILTER: return ofSet ? device.filters(entry.value).magnification : other;
+        case D3DSAMP_MINFILTER: return ofSet ? device.filters(entry.value).minification : other;
+        case D3DSAMP_MIPFILTER: return ofSet ? device.filters(entry.value).mip : other;
         default: return entry.value;
     }
 }

@@ -24,7 +24,7 @@ struct EffectRecord {
     struct SamplerState {
         uint8_t sampler;
         D3DSAMPLERSTATETYPE state;
-        DWORD value;  // of a filter: a filter set of the device, 0 to 2, or 3 for linear
+        DWORD value;  // of a filter: a filter set of the device, 0 to 2, 3 for linear, or 4 for none
     };
 
     uint8_t blendKind = noBlendKind;  // the base state that its states change, as in defaultStateFor

@@ -177,6 +177,41 @@ TEST(GeometryShadows, CostPanesMoreOnlyNearThem) {
     EXPECT_EQ(draws[true], draws[false] + 2);
 }
 
+// No line of light is left between the two.
+TEST(GeometryShadows, ReachUpToWhatStandsBeforeThem) {
+    FlatSquares kit;
+    kit.add({0, -2, 10}, 4);
+    kit.add({0, -1, 10}, 1);
+    CGeometryDynamic& before = kit.add({0.1f, 0, 6.7f}, 0.3f);
+    queryInterface<IShadowsParams>(before.getInterface())->setCast(false);
+    before.getMaterials()->getMaterial(0)->getParameters()->setTextureID(
+        0, kit.addTexture(kit.image(8, 8, [](UINT, UINT) { return 0xFF0000FF; })));
+    kit.scene->setAmbientColor({1, 1, 1});
+    kit.createView();
+    kit.aim(*kit.view->getCamera(), {0, 2, 4}, normalizeVector3({0, -4, 6}), normalizeVector3({0, 6, 4}));
+    Picture pictures[2][2];
+    for (const bool isShadowed : {false, true}) {
+        kit.view->setShadowMode(isShadowed ? ShadowMode::sharp : ShadowMode::off);
+        for (const bool isCovered : {false, true}) {
+            before.setVisible(isCovered);
+            pictures[isShadowed][isCovered] = kit.render();
+        }
+    }
+    int covered = 0, changed = 0;
+    for (uint32_t y = 0; y < 48; ++y) {
+        for (uint32_t x = 0; x < 64; ++x) {
+            const auto at = [&](bool isShadowed, bool isCovered) {
+                return colorAt(pictures[isShadowed][isCovered], x, y);
+            };
+            const bool isBeside = at(false, true) == at(false, false);
+            covered += !isBeside && at(true, false) != at(false, false);
+            changed += isBeside && at(true, true) != at(true, false);
+        }
+    }
+    EXPECT_GT(covered, 5) << "it stands before the shadow";
+    EXPECT_EQ(changed, 0);
+}
+
 // At first what fades away covers all that is behind it, also a shadow. In the end it covers nothing.
 TEST(GeometryShadows, LieBehindWhatFadesAway) {
     FlatSquares kit;

@@ -20,7 +20,8 @@ struct StateValue {
 
 // What samplers have besides the device's settings.
 constexpr StateValue lightmapFilter[] = {{D3DSAMP_MINFILTER, 1}, {D3DSAMP_MAGFILTER, 1}, {D3DSAMP_MIPFILTER, 1}};
-constexpr StateValue sceneImageFilter[] = {{D3DSAMP_MINFILTER, 1}, {D3DSAMP_MAGFILTER, 1}};
+// Each pixel has a shadow of its own. That of the next one may belong to something that stands before it.
+constexpr StateValue sceneImageFilter[] = {{D3DSAMP_MINFILTER, 4}, {D3DSAMP_MAGFILTER, 4}};
 constexpr StateValue normalMapFilter[] = {{D3DSAMP_MINFILTER, 2}, {D3DSAMP_MAGFILTER, 2}};
 constexpr StateValue clamped[] = {{D3DSAMP_ADDRESSU, D3DTADDRESS_CLAMP}, {D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP}};
 // Pictures for mirrors and water are small, and never looked at closely.
