@@ -21,8 +21,9 @@
 // which raises std::bad_alloc.
 //
 // When video memory runs out, all that can be made again is discarded and rebuilt, and the creation tried once more. If
-// that fails too, the process ends, with "Out of video memory: " in the log. Textures from files, the vertices of
-// meshes, and what `createTargetSurface` makes get no other try.
+// that fails too, the process ends, with "Out of video memory: " in the log. Textures and shaders that files
+// describe, the vertices of meshes, and what `createTargetSurface` makes get no other try; nor does anything while a
+// lost device comes back.
 
 namespace renderer {
 
