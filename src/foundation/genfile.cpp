@@ -33,9 +33,9 @@ std::string readRest(char first, CStreamReader& reader) {
 }
 
 // Of a binary file. Empty entries and long texts can be packed a thousandfold, and would fill the memory. Meshes have
-// one entry for each byte and 8 bytes behind the compression; twice as much if they are perfectly regular.
+// one entry for each byte and 8 bytes behind the compression; up to five times as many if they are perfectly regular.
 uint64_t mostEntries(size_t fileSize) {
-    return 100'000 + uint64_t{4} * fileSize;
+    return 100'000 + uint64_t{6} * fileSize;
 }
 uint64_t mostBytes(size_t fileSize) {
     return 1'000'000 + uint64_t{64} * fileSize;
