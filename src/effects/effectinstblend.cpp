@@ -1,14 +1,34 @@
 #include "effects/effectinstblend.h"
 
 #include "core/scopedrenderstate.h"
+#include "geomath/boxes.h"
 #include "shaders/effectscache.h"
 
+#include <functional>
 #include <ranges>
 
 namespace renderer {
 
+namespace {
+
+// How high above the ground a decal may lie, as part of the eye's height above it. It is little for the decal's size,
+// too: or the foot of a curtain is one to those who look down from a tower. Far away, depths are not that exact.
+float findDecalHeight(const CObb3D& box, const CVector3& eye) {
+    constexpr float least = 0.002f, most = 0.05f, ofSize = 0.12f;
+    const auto [x, y, z] = 2 * box.extents;
+    const CVector3 sides = {y * z, z * x, x * y};
+    const float largest = std::max({sides.x, sides.y, sides.z});
+    // Above the plane of what is flat, from the middle of what is round
+    const CVector3 way = alongAxes(box, eye - box.center);
+    const float eyeHeight = length(eachComponent(std::multiplies(), sides / largest, way));
+    return std::max(least, std::min(most, ofSize * std::sqrt(largest) / eyeHeight));
+}
+
+}  // namespace
+
 void CEffectCustomInstBlend::submit(const CViewRenderInfo& view, const CObb3D& box, IMaterialRenderChunkView& chunk,
                                     CScenePassQueue& queue) {
+    box_ = box;
     const EffectSummary::ColorOutput& output = drawn_.effect.summary().colorFor(view);
     const auto find = [this](const PassRequest& request) { return findPasses(drawn_, request); };
     forEachSide(output.sides, requestFor(output, view, chunk.getFog().type), [&](const PassRequest& request) {
@@ -46,19 +66,19 @@ void CEffectCustomInstBlend::drawAmongShadows(const Faces& faces) {
 // earlier by the same part of the way everywhere, so this little is a part of the distance. Of faces behind each other,
 // the nearest one decides. Each of their pixels gets the mark or loses it, whoever has used the stencil buffer before.
 void CEffectCustomInstBlend::markWhatStandsFree(const Faces& faces) {
-    constexpr float decalHeight = 0.05f;  // as part of the eye's height above the ground
     Effects& effects = drawn_.effect.effects();
     IDirect3DDevice9& device = *effects.core().device();
     const FixedShaders::Pair& shaders =
         effects.fixedShaders().get(FixedPass::plain, drawn_.material.getTransformProvider().provider);
     const ScopedEffectStates sides(&faces.passes.passes.front().record());
-    const ScopedDepthRange farther(device, decalHeight, 1);
     const ScopedRenderState seen(device, D3DRS_STENCILPASS, D3DSTENCILOP_REPLACE, D3DSTENCILOP_KEEP);
     const ScopedRenderState hidden(device, D3DRS_STENCILZFAIL, D3DSTENCILOP_ZERO, D3DSTENCILOP_KEEP);
     const ScopedForeignState noColors(device, D3DRS_COLORWRITEENABLE, 0);
     device.SetVertexShader(shaders.vertexShader.get());
     device.SetPixelShader(shaders.pixelShader.get());
-    setVertexShaderMatrix(device, faces.chunk.getWorldViewProjection());
+    CMatrix4 farther = faces.chunk.getWorldViewProjection();  // on the same pixels
+    farther.m[3][2] += findDecalHeight(box_, faces.view.eye()) * faces.view.lens.near;
+    setVertexShaderMatrix(device, farther);
     effects.fixedShaders().setVertices(shaders, drawn_.material, drawn_.object);
     drawFaces(faces);
 }

@@ -46,6 +46,7 @@ private:
 
     const DrawnMaterial& drawn_;
     KeptPasses passes_;
+    CObb3D box_;  // of what was submitted last
     Item<&CEffectCustomInstBlend::drawLit> lit_{*this};
     Item<&CEffectCustomInstBlend::drawAmongShadows> amongShadows_{*this};
 };

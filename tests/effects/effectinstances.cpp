@@ -270,7 +270,8 @@ TEST_F(DrawnInstances, ShowNoShadowsWhereTheyAreSeenThrough) {
     }
 }
 
-// One mesh may have both decals and panes before them, and reach behind the eye.
+// Panes may stand close to a wall, and the eye far away. One mesh may have both decals and panes before them, and reach
+// behind the eye.
 TEST_F(DrawnInstances, ShareTheShadowsOfWhatTheyLieOn) {
     const TestLight sun({0, 0, -1, 0}, {1, 1, 1, 0});
     CReceiverLightSet lights;
@@ -279,7 +280,7 @@ TEST_F(DrawnInstances, ShareTheShadowsOfWhatTheyLieOn) {
     const struct {
         std::vector<float> places;
         D3DCOLOR seen;
-    } cases[] = {{{4.98f}, 0xFF007F00}, {{0}, 0xFF807F00}, {{4.98f, 0}, 0xFFC03F00}, {{3.5f, -5}, 0xFF807F00}};
+    } cases[] = {{{4.98f}, 0xFF007F00}, {{4.65f}, 0xFF807F00}, {{4.98f, 0}, 0xFFC03F00}, {{3.5f, -5}, 0xFF807F00}};
     for (const auto& [places, seen] : cases) {
         TestMesh mesh;
         for (const float place : places)
