@@ -120,13 +120,14 @@ void CEffectCustomInstFog::writeMesh(const Draw& draw) {
     }
 }
 
-// Where a thing hides the back, rays end at the thing.
+// Where a thing hides the back, rays end at the thing: once, also where surfaces meet.
 void CEffectCustomInstFog::writeThings(const Draw& draw, SCENE_RENDER_STAT* statistics) {
     IDirect3DDevice9& device = *core_.device();
     const ScopedQueue scope(things_);
     draw.chunk.getSceneView().renderFogVolume(draw.fog, things_, draw.view);
     device.SetRenderState(D3DRS_STENCILREF, 0);
     device.SetRenderState(D3DRS_STENCILFUNC, D3DCMP_NOTEQUAL);
+    const ScopedRenderState once(device, D3DRS_STENCILPASS, D3DSTENCILOP_ZERO, D3DSTENCILOP_KEEP);
     things_.render(draw.view, statistics);
 }
 

@@ -64,3 +64,15 @@ TEST(FadingGeometry, BendsThePictureLessAndLess) {
     EXPECT_GT(wholly, half);
     EXPECT_EQ(countMoved(1), 0);
 }
+
+// As where leaves of a meadow cross, or walls lie on each other.
+TEST(Mist, EndsOnceWhereSurfacesMeet) {
+    SceneKit kit;
+    addBox(kit, u"MIST", {-1.5f, -1.5f, 6.5f}, {1.5f, 1.5f, 8.5f});
+    const auto addWall = [&] { addBox(kit, u"PAINT", {-3, -3, 7}, {3, 3, 9}).setReceivesFogVolumes(true); };
+    addWall();
+    const Picture one = kit.render();
+    addWall();
+    EXPECT_GT(blueAt(one, 32, 24), 10);
+    EXPECT_TRUE(matches(kit.render(), one));
+}
