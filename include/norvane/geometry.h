@@ -87,7 +87,8 @@ struct IShadowsParams : IBase {
     virtual void setResolution(float resolution) = 0;
 };
 
-// The geometry as a whole: none of its inner sides show through. Each costs some time.
+// The geometry as a whole: none of its inner sides show through. Each costs some time, and neither casts nor receives
+// shadows.
 struct IGeomTransparency : IBase {
     static constexpr uint32_t id = 0xecbda458;
 
