@@ -142,6 +142,10 @@ void CSceneRenderGeometryView::updateSceneRenders(ISceneRenderList& list) {
     });
 }
 
+uint32_t CSceneRenderGeometryView::getLayer() {
+    return getGeometry().layer();
+}
+
 IDirect3DBaseTexture9* CSceneRenderGeometryView::getSceneRenderTexture(uint32_t entry, uint32_t use) {
     ISceneRenderInst* const shown = sceneRenders_[entry];
     return shown ? shown->getTexture(use) : nullptr;

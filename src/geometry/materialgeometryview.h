@@ -107,6 +107,7 @@ public:
 
 private:
     bool isVisible() final { return isReceiving(); }
+    uint32_t getLayer() final;
 
     InstanceArray<ISceneRenderInst> sceneRenders_;
 };

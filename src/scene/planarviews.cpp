@@ -163,12 +163,14 @@ void CPlanarViews::restoreTargets() {
 
 // Frames
 
-// What all who show the picture cover of the screen together.
-std::optional<ScreenRect> CPlanarViews::findShownArea(const Use& use, const CMatrix4& viewProjection) {
+// What all who show the picture cover of the screen together. What is in the foreground is seen through a lens of its
+// own.
+std::optional<ScreenRect> CPlanarViews::findShownArea(const Use& use, const SceneFrame& frame) {
     std::optional<ScreenRect> shown;
     for (const Instance* instance : use.users) {
         if (!instance->user.isVisible()) continue;
-        const auto area = projectObbScreenRect(viewProjection, instance->user.getWorldBox());
+        const CViewRenderInfo& camera = instance->user.getLayer() == IScene::foreground ? frame.foreground : frame.main;
+        const auto area = projectObbScreenRect(camera.viewProjection, instance->user.getWorldBox());
         if (area) shown = shown ? ScreenRect{minimum(shown->min, area->min), maximum(shown->max, area->max)} : *area;
     }
     return shown ? clipToScreen(*shown) : std::nullopt;
@@ -179,7 +181,7 @@ void CPlanarViews::render(SceneFrame& frame) {
         if (!entry->sceneRender) continue;
         for (size_t i = 0; i < entry->uses.size(); ++i) {
             Use& use = entry->uses[i];
-            const auto area = findShownArea(use, frame.main.viewProjection);
+            const auto area = findShownArea(use, frame);
             if (!area || !use.targets.color) continue;
             if (!use.view) use.view = std::make_unique<CSRView>(view_, useKinds[i]);
             use.view->render(frame, *entry->sceneRender, use.targets, *area);

@@ -46,7 +46,7 @@ private:
     CSceneRender* findSceneRender(uint32_t identifier) const;  // null while the scene has none
     void createTargets(Entry& entry);
     void releaseInstance(Instance& instance);
-    static std::optional<ScreenRect> findShownArea(const Use& use, const CMatrix4& viewProjection);
+    static std::optional<ScreenRect> findShownArea(const Use& use, const SceneFrame& frame);
 
     CRootSceneView& view_;
     std::vector<std::unique_ptr<Entry>> entries_;  // in the order in which they were asked for

@@ -17,6 +17,7 @@ struct ILightReceiverView;
 struct ISceneRenderUser {
     virtual bool isVisible() = 0;
     virtual CObb3D getWorldBox() = 0;
+    virtual uint32_t getLayer() = 0;  // an IScene::Layer
 
 protected:
     ~ISceneRenderUser() = default;

@@ -3,6 +3,7 @@
 #include "lighting/gridfile.h"
 #include "particles/particlesimulation.h"
 #include "scene/framekit.h"
+#include "scene/mirrorviewer.h"
 
 using namespace renderer;
 
@@ -377,10 +378,7 @@ TEST_F(ParticleGeometry, BendsThePictureBehindIt) {
 }
 
 TEST_F(ParticleGeometry, IsSeenInMirrorsThatWantIt) {
-    struct Viewer : ISceneRenderUser {
-        bool isVisible() override { return true; }
-        CObb3D getWorldBox() override { return {{0, 0, 10}, {50, 50, 1}}; }
-    } viewer;
+    MirrorViewer viewer;
     emitters.push_back(std::make_unique<DrawnEmitter>(kit.core, Still()));
     CGeometryParticles& geometry = show();
     geometry.setWorldMatrix(at({-2, 0, 4}));

@@ -73,6 +73,17 @@ TEST_F(PlanarViews, AMirrorShowsWhatIsBeforeIt) {
     EXPECT_FALSE(find(::takePicture(shown->getTexture(picture)), red));
 }
 
+TEST_F(PlanarViews, AMirrorInTheForegroundIsSeenThroughTheLensOfThat) {
+    const ReleasePtr<ISceneRenderInst> shown(view->getSceneRenderInst(7, picture, viewer));
+    mirror->setPlane({0, 0, -1, 10});
+    add({{{{-3, 1, 4}, {0.5f, 0.5f, 0.5f}}, solidRed}});
+    viewer.layer = IScene::foreground;
+    viewer.box.center.z = -10;  // behind the eye of the scene
+    aim(*view->getForegroundCamera(), {}, {0, 0, -1}, {0, 1, 0});
+    render();
+    expectAt(shown->getTexture(picture), red, {-3, 1, 16}, 1);
+}
+
 TEST_F(PlanarViews, WaterShowsTheSkyAndItsGround) {
     const ReleasePtr<ISceneRenderInst> shown(view->getSceneRenderInst(7, reflection | refraction, viewer));
     aim(*view->getCamera(), {0, 2, 0}, normalizeVector3({0, -0.2f, 1}), normalizeVector3({0, 1, 0.2f}));
