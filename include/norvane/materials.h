@@ -117,7 +117,8 @@ struct IMaterialDynamic : IMaterial {
     virtual void unlockCoordinates(uint32_t set) = 0;
     virtual bool getBounds(CAabb3D* bounds) = 0;
     virtual void setBounds(const CAabb3D& bounds) = 0;  // without them nothing is drawn
-    // After creation, after the loss of the device, and after a change of the effect or of what the vertices have.
+    // After creation, after the loss of the device, and after a change of the effect, of the number of vertices or of
+    // what they have: clear the mark behind that.
     virtual bool isContentsLost() = 0;
     virtual void clearContentsLost() = 0;
 };
