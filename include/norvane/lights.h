@@ -7,7 +7,8 @@
 // Static lights stand for light that was baked: each belongs to one of 32 lighting channels, and a channel shines while
 // one of its lights is enabled. They also light what moves, as far as the scene's lighting grid says that they reach
 // it. Dynamic lights are computed for each object, and need no baking. They throw no shadows, and lamps among them
-// light no plants.
+// light no plants. An object takes light from 16 of those lamps that are in view, the ones that reached it first: make
+// a long road with much traffic of several objects.
 
 namespace renderer {
 

@@ -42,7 +42,7 @@ inline PassRequest requestFor(const EffectSummary::ColorOutput& output, const CV
             .fogType = fogType};
 }
 
-// Draws what each of the nearest moving lights adds, where it can be seen. `drawFaces` takes a clipper.
+// Draws what each of the first moving lights adds that can be seen. `drawFaces` takes a clipper.
 template <typename DrawFaces>
 void drawForPointLights(const DrawnMaterial& drawn, const CEffectPass& pass, IMaterialRenderChunkView& chunk,
                         const CViewRenderInfo& view, PassProgram::Draw draw, const DrawFaces& drawFaces) {
