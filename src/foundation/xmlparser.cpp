@@ -220,6 +220,7 @@ private:
         const ReleasePtr<IXmlResolver::IXmlData> data(source.resolver->open(fileName->c_str(), nullptr, &safeReason));
         if (!data) failReference(place, u", reason:\n" + reason);
 
+        constexpr size_t elementCost = 16;  // looking at one takes as long as comparing so many characters
         IXmlReaderNode* target = data->getReader()->getRoot();
         const WText* path = reference.findNamedEntry(u"path");
         for (const std::u16string_view part : splitPath(path ? std::u16string_view(*path) : u"")) {
@@ -227,7 +228,7 @@ private:
             const int32_t index = target->findChildIndex(name.c_str(), -1, true);
             if (index < 0) failReference(place, u", because node '" + name + u"' was not found");
             target = target->getChild(index);
-            source.size.passed += static_cast<uint32_t>(index) * (name.size() + 1);
+            source.size.passed += static_cast<uint32_t>(index) * (name.size() + elementCost);
         }
         if (const WChar* const excess = findExcess(source.size)) failReference(place, u", because " + WText(excess));
         if (!hasText) {
