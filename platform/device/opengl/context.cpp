@@ -49,15 +49,16 @@ bool knowsDevices() {
     return epoxy_has_egl_extension(EGL_NO_DISPLAY, "EGL_EXT_device_base");
 }
 
-// NVIDIA's driver draws without a screen only where it is told the card. Mesa offers the processor as one, too.
-EGLDisplay cardsDisplay() {
+// NVIDIA's driver draws without a screen only where it is told the card. Mesa offers the processor as one, too, which
+// helps where the card's driver is too old and takes all other displays.
+EGLDisplay devicesDisplay(bool isProcessor) {
     if (!knowsDevices()) return EGL_NO_DISPLAY;
     EGLDeviceEXT devices[16];
     EGLint count = 0;
     eglQueryDevicesEXT(std::size(devices), devices, &count);
     for (const EGLDeviceEXT device : std::span(devices, static_cast<size_t>(count))) {
         const char* extensions = eglQueryDeviceStringEXT(device, EGL_EXTENSIONS);
-        if (!extensions || std::strstr(extensions, "EGL_MESA_device_software")) continue;
+        if (!extensions || isProcessor != !!std::strstr(extensions, "EGL_MESA_device_software")) continue;
         const EGLDisplay display = open(eglGetPlatformDisplayEXT(EGL_PLATFORM_DEVICE_EXT, device, nullptr));
         if (display != EGL_NO_DISPLAY) return display;
     }
@@ -172,12 +173,15 @@ const Identity& identity() {
     static const Identity found = [] {
         Identity last;
         if (!hasDriver()) return last;
-        for (const auto& display : {screensDisplay, ownDisplay, cardsDisplay}) {
-            const std::unique_ptr<Context> context = Context::createOn(display());
+        const auto tryOn = [&last](EGLDisplay display) {
+            const std::unique_ptr<Context> context = Context::createOn(display);
             Identity its = context ? identityOf(*context) : Identity();
             if (!its.renderer.empty()) last = std::move(its);
-            if (isCard(last)) break;
-        }
+        };
+        tryOn(screensDisplay());
+        if (!isCard(last)) tryOn(ownDisplay());
+        if (!isCard(last)) tryOn(devicesDisplay(false));
+        if (last.renderer.empty()) tryOn(devicesDisplay(true));
         return last;
     }();
     return found;

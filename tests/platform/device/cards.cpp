@@ -52,7 +52,7 @@ TEST(Cards, LeaveTheDrawingToTheProcessorWhenTheyFail) {
         return eglGetCurrentDisplay() == context->display() && glGetString(GL_RENDERER);
     };
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    for (const char* fault : {"mute", "idle", "full"}) {
+    for (const char* fault : {"mute", "idle", "full", "old"}) {
         EXPECT_EXIT(std::_Exit(!draws(fault)), testing::ExitedWithCode(0), "") << fault;
     }
 }
