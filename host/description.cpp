@@ -33,8 +33,18 @@ std::vector<std::string> Element::attributes() const {
     return names;
 }
 
+std::string Element::text() const {
+    constexpr size_t longest = 40;
+    std::string text = '<' + name();
+    for (const std::string& attribute : attributes()) {
+        const std::string value = read(attribute.c_str());
+        text += ' ' + attribute + "=\"" + (value.size() > longest ? "..." : value) + '"';
+    }
+    return text + '>';
+}
+
 void Element::fail(const char* attribute) const {
-    throw std::runtime_error("<" + name() + ">: '" + attribute + "' is missing, or has a value of another kind");
+    throw std::runtime_error(text() + ": '" + attribute + "' is missing, or has a value of another kind");
 }
 
 std::string Element::read(const char* attribute) const {

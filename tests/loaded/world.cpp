@@ -225,15 +225,18 @@ TEST(World, SaysWhatIsWrongWithItsDescription) {
     const struct {
         const char *file, *from, *to, *message;
     } cases[] = {
-        {"models/stool.xml", "wood", "wool", "there is no material 'wool'"},
+        {"models/side.xml", "stone", "wool", "hut: side: <Wall material=\"wool\" from=\"-1.8, 0, 2\" to="},
+        {"models/side.xml", "stone", "wool", "\">: there is no material 'wool'"},
         {"models/stool.xml", "Turned", "Torned", "world/models/stool.xml: <Model> has no 'Torned', only: Box Turned"},
         {"models/stool.xml", " profile", " sides=\"9\" profil", "<Turned> has no 'profil', only: material profile"},
-        {"models/stool.xml", "profile=\"", "profile=\"x", "<Turned>: 'profile' is missing, or has a value of another"},
-        {"models/side.xml", "to=\"2.2, 0, 2\"", "to=\"-1.8, 0, 2\"", "side: <Wall>: it ends where it begins"},
-        {"models/hut.xml", "height=\"2\"", "height=\"2.8\"", "hut: an opening does not fit into its wall"},
+        {"models/stool.xml", "profile=\"", "profile=\"x",
+         "<Turned material=\"wood\" profile=\"...\">: 'profile' is missing, or has a value of another"},
+        {"models/side.xml", "to=\"2.2, 0, 2\"", "to=\"-1.8, 0, 2\"", "thickness=\"0.4\">: it ends where it begins"},
+        {"models/hut.xml", "height=\"2\"", "height=\"2.8\"",
+         "thickness=\"0.4\">: an opening does not fit into its wall"},
         {"models/side.xml", "<Wall", "<Part model=\"side\"/><Wall", "the model 'side' is a part of itself"},
         {"models/puppet.xml", "bones=\"body", "bones=\"tail", "puppet: there is no bone 'tail' above"},
-        {"models/puppet.xml", "parent=\"body", "parent=\"tail", "puppet: there is no bone 'tail' above"},
+        {"models/puppet.xml", "parent=\"body", "parent=\"tail", "there is no bone 'tail' above"},
         {"things.xml", "\"ground\"", "\"grounds\"", "there is no file world/models/grounds.xml"},
         {"things.xml", "step", "stpe", "world/things.xml: <Thing> has no 'stpe', only: model at turn count step"},
         {"things.xml", "<Building",

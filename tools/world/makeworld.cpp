@@ -43,7 +43,7 @@ public:
           place_(place),
           work_(work),
           materials_(readDescription(data_, "world/" + place + "materials.xml", "Materials").root()),
-          models_(data_, place),
+          models_(data_, place, materials_),
           importer_(data, work, materials_),
           journal_(data / "level" / place / "made") {
         for (const char* const folder : {"prefab", "level"}) std::filesystem::create_directories(work / folder / place);

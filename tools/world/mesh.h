@@ -71,6 +71,7 @@ public:
     void addBone(const Mesh::Bone& bone);
     void addLamp(const Mesh::Lamp& lamp);
     void addPortal(const std::array<CVector3, 4>& corners);
+    const std::vector<std::string>& materials() const { return mesh_.materials; }
     size_t positionCount() const { return mesh_.positions.size(); }
     // Whether the positions from `first` on are places: what ends where it begins leads nowhere.
     bool hasPlaces(size_t first) const;

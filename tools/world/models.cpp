@@ -37,7 +37,7 @@ void addSwept(MeshBuilder& builder, const host::Element& element) {
                            .isClosed = element.get("closed", false),
                            .isSolid = element.get("solid", false)};
     if (const float rise = element.get("rise", 0.0f); rise > 0) {
-        if (sweep.path.size() != 2) throw std::runtime_error("<Swept>: an arch leads from one place to another");
+        if (sweep.path.size() != 2) throw std::runtime_error("an arch leads from one place to another");
         const CVector3 from = sweep.path[0], way = sweep.path[1] - from;
         const float width = length(way);
         sweep.path.clear();
@@ -107,7 +107,7 @@ void addWallElement(MeshBuilder& builder, const host::Element& element) {
 
 void addPortal(MeshBuilder& builder, const host::Element& element) {
     const std::vector<CVector3> corners = element.getList<CVector3>("corners");
-    if (corners.size() != 4) throw std::runtime_error("<Portal>: a portal has four corners");
+    if (corners.size() != 4) throw std::runtime_error("a portal has four corners");
     builder.addPortal({corners[0], corners[1], corners[2], corners[3]});
 }
 
@@ -205,12 +205,13 @@ void Models::addOnce(MeshBuilder& builder, const host::Element& element) {
         for (const host::Element& child : element.children()) add(builder, child);
         return;
     }
-    if (name == "Terrain") {
-        addTerrain(builder, element);
-        return;
-    }
     const size_t first = builder.positionCount();
-    kinds.at(name)(builder, element);
-    if (!builder.hasPlaces(first))
-        throw std::runtime_error("<" + name + ">: it ends where it begins, or lies on one line");
+    try {
+        name == "Terrain" ? addTerrain(builder, element) : kinds.at(name)(builder, element);
+        if (!builder.hasPlaces(first)) throw std::runtime_error("it ends where it begins, or lies on one line");
+        for (const std::string& material : builder.materials()) materials_.find(material);
+    } catch (const std::exception& error) {
+        const std::string what = error.what();
+        throw std::runtime_error(what.starts_with('<') ? what : element.text() + ": " + what);
+    }
 }

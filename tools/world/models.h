@@ -1,6 +1,7 @@
 #pragma once
 
 #include "host/description.h"
+#include "materials.h"
 #include "mesh.h"
 
 #include <map>
@@ -10,7 +11,8 @@
 class Models {
 public:
     // Those of a place: pictures in its folder come before those in "world".
-    Models(IVfs& files, const std::string& place) : files_(files), place_(place) {}
+    Models(IVfs& files, const std::string& place, const Materials& materials)
+        : files_(files), place_(place), materials_(materials) {}
 
     Mesh build(const std::string& name);
 
@@ -22,6 +24,7 @@ private:
 
     IVfs& files_;
     std::string place_;  // the beginning of its files' names
+    const Materials& materials_;
     std::map<std::string, host::Description> read_;
     std::vector<std::string> open_;  // those that are being built, each a part of the one before
 };
