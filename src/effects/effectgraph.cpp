@@ -52,6 +52,17 @@ void readLinks(const EffectGraph& graph, const xml::CXmlNodeElement& element, Ef
     }
 }
 
+// Nobody reads "value" for "Value".
+std::vector<std::string> findUnknownAttributes(const xml::CXmlNodeElement& values) {
+    std::vector<std::string> found;
+    for (const auto& child : values.children)
+        if (const xml::CXmlNodeElement* const value = std::as_const(*child).asElement())
+            for (const xml::CXmlAttribute& attribute : value->attributes)
+                if (attribute.name != u"Value" && attribute.name != u"DisplayName" && attribute.name != u"Alias")
+                    found.push_back('"' + wideToUtf8(value->name) + "\" has no \"" + wideToUtf8(attribute.name) + '"');
+    return found;
+}
+
 // Its number is that by which links name it.
 std::string placeOf(size_t node, const xml::CXmlNodeElement& element) {
     return "node " + std::to_string(node) + " (row: " + std::to_string(element.position.row + 1) + ")";
@@ -123,8 +134,12 @@ std::vector<std::string> findOverlooked(const EffectGraph& graph, const xml::CXm
             overlooked.push_back(placeOf(i, *elements[i]) + ": \"" + wideToUtf8(text) + "\" is no value for \"" +
                                  wideToUtf8(name) + '"');
         std::vector<WText> names = node.findUnknownParameters(parameters);
-        if (const xml::CXmlNodeElement* settings = elements[i]->findElement(u"InternalAttributes"))
+        std::vector<std::string> attributes = findUnknownAttributes(parameters);
+        if (const xml::CXmlNodeElement* settings = elements[i]->findElement(u"InternalAttributes")) {
             std::ranges::move(node.findUnknownSettings(*settings), std::back_inserter(names));
+            std::ranges::move(findUnknownAttributes(*settings), std::back_inserter(attributes));
+        }
+        for (const std::string& text : attributes) overlooked.push_back(placeOf(i, *elements[i]) + ": " + text);
         for (const WText& name : names)
             overlooked.push_back(placeOf(i, *elements[i]) + " has no parameter \"" + wideToUtf8(name) + '"');
     }

@@ -93,17 +93,19 @@ TEST(EffectLibrary, LeavesOutWhatItCannotReadButKeepsItInTheFile) {
 TEST(EffectLibrary, TellsWhatItOverlooks) {
     const LibraryKit kit(R"(<Effect ID='RS' VersionID='1' Name='Sea'><Nodes Count='2'>
 <Node ID='14'><InternalAttributes><UVStream Value='0'/><UVSteam Value='1'/></InternalAttributes><Attributes/></Node>
-<Node ID='143'><Attributes><Scale Value='2'/><scale/></Attributes><Inputs><Input Node='0' Output='0'/></Inputs></Node>
+<Node ID='143'><Attributes><Scale Value='2' value='3'/><scale/></Attributes><Inputs><Input Node='0' Output='0'/></Inputs></Node>
 <Node ID='14'><Attributes/></Node>
 <Node ID='14'><Attributes/></Node>
 </Nodes></Effect>)");
     EXPECT_TRUE(kit.library.getEffect(bricks));
     for (const char* line : {"error in effect 'RS': node 0 (row: 3) has no parameter \"UVSteam\"",
                              "error in effect 'RS': node 1 (row: 4) has no parameter \"scale\"",
+                             "error in effect 'RS': node 1 (row: 4): \"Scale\" has no \"value\"",
                              "error in effect 'RS': node 2 (row: 5) and all behind it are left out: \"Count\" is 2"})
         EXPECT_TRUE(kit.logger.contains(line)) << line;
     EXPECT_FALSE(kit.logger.contains("\"UVStream\""));
-    EXPECT_FALSE(kit.logger.contains("\"Scale\""));
+    EXPECT_FALSE(kit.logger.contains("parameter \"Scale\""));
+    EXPECT_FALSE(kit.logger.contains("\"Value\""));
 }
 
 TEST(EffectLibrary, TellsWhatIsNoValue) {
