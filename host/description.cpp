@@ -63,6 +63,7 @@ T Element::get(const char* attribute) const {
     } else {
         T value;
         if (text.empty() || !parseLenient(std::string_view(text), value)) fail(attribute);
+        if (std::same_as<T, uint32_t> && text.find('-') != text.npos) fail(attribute);  // else it is four billions
         return value;
     }
 }

@@ -234,6 +234,7 @@ TEST(World, SaysWhatIsWrongWithItsDescription) {
         {"models/side.xml", "to=\"2.2, 0, 2\"", "to=\"-1.8, 0, 2\"", "thickness=\"0.4\">: it ends where it begins"},
         {"models/hut.xml", "height=\"2\"", "height=\"2.8\"",
          "thickness=\"0.4\">: an opening does not fit into its wall"},
+        {"models/hut.xml", "count=\"3\"", "count=\"-3\"", "'count' is missing, or has a value of another kind"},
         {"models/side.xml", "<Wall", "<Part model=\"side\"/><Wall", "the model 'side' is a part of itself"},
         {"models/puppet.xml", "bones=\"body", "bones=\"tail", "puppet: there is no bone 'tail' above"},
         {"models/puppet.xml", "parent=\"body", "parent=\"tail", "there is no bone 'tail' above"},
