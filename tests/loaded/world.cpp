@@ -260,6 +260,17 @@ TEST(World, SaysWhatIsWrongWithItsDescription) {
     }
 }
 
+TEST(World, TellsWhatItPassesOver) {
+    auto files = hut;
+    const auto replace = [&](const char* file, std::string_view from, const char* to) {
+        files.at(file).replace(files.at(file).find(from), from.size(), to);
+    };
+    replace("models/hut.xml", "<Part", "<Part material=\"wood\"");
+    const auto [exitCode, output] = build(writeWorld(files), "--quick");
+    EXPECT_EQ(exitCode, 0) << output;
+    EXPECT_NE(output.find("turnstep=\"90\">: 'material' is passed over here"), std::string::npos) << output;
+}
+
 TEST(World, SaysWhatIsWrongWithItsFiles) {
     const std::filesystem::path user = scratchFolder();
     host::Host host(sampleDataFolder, user, "<renderer><NullDev/></renderer>");

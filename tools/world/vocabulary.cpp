@@ -1,6 +1,7 @@
 #include "vocabulary.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <span>
 #include <stdexcept>
 
@@ -87,7 +88,13 @@ void requireKnown(const host::Element& element, std::span<const Word> words) {
     const Word& word = *std::ranges::find(words, name, &Word::name);
     std::string attributes(word.attributes);
     if (!word.placing.empty()) attributes.append(" ").append(word.placing);
-    for (const std::string& attribute : element.attributes()) requireAmong(attributes, attribute, owner);
+    for (const std::string& attribute : element.attributes()) {
+        // Documents have said that all elements of models have one.
+        if (attribute == "material" && words.front().name == "Model" && !attributes.starts_with(attribute))
+            std::fprintf(stderr, "%s: 'material' is passed over here\n", element.text().c_str());
+        else
+            requireAmong(attributes, attribute, owner);
+    }
     for (const host::Element& child : element.children()) {
         requireAmong(word.children, child.name(), owner);
         requireKnown(child, words);
