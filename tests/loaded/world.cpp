@@ -266,9 +266,13 @@ TEST(World, TellsWhatItPassesOver) {
         files.at(file).replace(files.at(file).find(from), from.size(), to);
     };
     replace("models/hut.xml", "<Part", "<Part material=\"wood\"");
+    replace("things.xml", "<Scenery", "<Scenery mirror=\"2\"");
+    replace("light.xml", "<Grid", "<Mirror number=\"1\" at=\"0, 0, 0\" normal=\"0, 1, 0\"/><Grid");
     const auto [exitCode, output] = build(writeWorld(files), "--quick");
     EXPECT_EQ(exitCode, 0) << output;
-    EXPECT_NE(output.find("turnstep=\"90\">: 'material' is passed over here"), std::string::npos) << output;
+    for (const char* line : {"turnstep=\"90\">: 'material' is passed over here",
+                             "<Scenery mirror=\"2\" model=\"ground\">: light.xml has no such <Mirror>"})
+        EXPECT_NE(output.find(line), std::string::npos) << output;
 }
 
 TEST(World, SaysWhatIsWrongWithItsFiles) {

@@ -15,6 +15,7 @@
 #include "vocabulary.h"
 #include "workfolder.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <map>
 
@@ -232,7 +233,16 @@ void Workshop::makeAll() {
     const host::Description things = readDescription(data_, "world/" + place_ + "things.xml", "Things");
     const host::Description walk = readWalk(data_, place_);
     // Light is baked after all else, but mistakes in its description are known before.
-    readDescription(data_, "world/" + place_ + "light.xml", "Light").root().child("Grid");
+    const host::Description light = readDescription(data_, "world/" + place_ + "light.xml", "Light");
+    light.root().child("Grid");
+    for (const host::Element& scenery : things.root().children("Scenery")) {
+        const auto isIts = [&](const host::Element& mirror) {
+            return mirror.get<uint32_t>("number") == scenery.get<uint32_t>("mirror");
+        };
+        if (scenery.has("mirror") && std::ranges::none_of(light.root().children("Mirror"), isIts))
+            std::fprintf(stderr, "%s: light.xml has no such <Mirror>; without one from the game, it stays dark\n",
+                         scenery.text().c_str());
+    }
     for (const host::Element& building : things.root().children("Building")) makeBuilding(building);
     for (const host::Element& scenery : things.root().children("Scenery")) makeScenery(scenery);
     for (const host::Element& meadow : things.root().children("Meadow")) makeMeadow(meadow);
