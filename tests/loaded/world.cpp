@@ -244,6 +244,8 @@ TEST(World, SaysWhatIsWrongWithItsDescription) {
          R"(<Meadow model="ground" picture="red.png" sway="0" speed="0"><Plant color="FF0000" prefab="rose"/></Meadow>
             <Building)",
          "there is no prefab of a plant 'rose'"},
+        {"things.xml", "Thing model=\"stool", "Thing model=\"puppet", "the model 'puppet' has bones"},
+        {"things.xml", "model=\"puppet", "model=\"stool", "the model 'stool' has no bones"},
         {"light.xml", "range", "rnage", "world/light.xml: <Lamp> has no 'rnage', only: at color range"},
         {"walk.xml", "<Floor", "<Flor", "world/walk.xml: <Walk> has no 'Flor', only: Flight Round Floor"},
         {"walk.xml", "start=\"0,", "start=\"2,", "nobody can walk from the start"},

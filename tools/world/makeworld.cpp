@@ -185,6 +185,8 @@ void Workshop::makeThings(const host::Element& description) {
     std::map<std::string, uint32_t> counts;
     for (const auto& [model, place, moves] : readThings(description)) {
         const Mesh mesh = build(model, place);
+        if (!mesh.bones.empty())
+            throw std::runtime_error("the model '" + model + "' has bones: it can only be a <Character>");
         const uint32_t number = ++counts[model];
         if (number == 1) makePrefab(model, mesh);
         const ReleasePtr<IXmlWriterNode> node(content_.root()->addChild(u"Thing"));
@@ -204,6 +206,8 @@ void Workshop::makeCharacters(const host::Element& description) {
     for (const host::Element& character : description.children("Character")) {
         const auto model = character.get<std::string>("model");
         const Mesh mesh = models_.build(model);
+        if (mesh.bones.empty())
+            throw std::runtime_error("the model '" + model + "' has no bones: it can only be a <Thing>");
         makePrefab(model, mesh);
         const ReleasePtr<IXmlWriterNode> node(content_.root()->addChild(u"Character"));
         node->setAttributeString(u"prefab", utf8ToWide(place_ + model).c_str());
