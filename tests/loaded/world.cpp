@@ -249,6 +249,8 @@ TEST(World, SaysWhatIsWrongWithItsDescription) {
         {"light.xml", "range", "rnage", "world/light.xml: <Lamp> has no 'rnage', only: at color range"},
         {"walk.xml", "<Floor", "<Flor", "world/walk.xml: <Walk> has no 'Flor', only: Flight Round Floor"},
         {"walk.xml", "start=\"0,", "start=\"2,", "nobody can walk from the start"},
+        {"materials.xml", "size=\"1\"", "size=\"1\" tint=\"1, 0, 0\"",
+         "the material 'wood' has a tint, but its effect"},
         {"materials.xml", "OAK", "OAKS", "the material 'wood' has an effect that is not in the library"},
     };
     for (const auto& [file, from, to, message] : cases) {

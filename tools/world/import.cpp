@@ -84,15 +84,15 @@ std::string describeValues(IMaterial& material) {
     return values;
 }
 
-void setTint(IMaterial& material, const CVector3& tint) {
+void setTint(IMaterial& material, const std::string& name, const CVector3& tint) {
     IEffectParametersDesc& parameters = *material.getEffect()->getVectorParameters();
     for (uint32_t i = 0; i < parameters.getCount(); ++i) {
-        std::string name;
-        CSafeString out(name);
+        std::string parameter;
+        CSafeString out(parameter);
         parameters.getDisplayName(i, &out);
-        if (name == "Tint" && material.getParameters()->setVector(i, tint)) return;
+        if (parameter == "Tint" && material.getParameters()->setVector(i, tint)) return;
     }
-    throw std::runtime_error("a material has a tint, but its effect has none");
+    throw std::runtime_error("the material '" + name + "' has a tint, but its effect has none");
 }
 
 }  // namespace
@@ -140,7 +140,7 @@ void Importer::setMaterials(IMaterialList& list, const Mesh& mesh, IGeneric* imp
         if (!effect) throw std::runtime_error("the material '" + name + "' has an effect that is not in the library");
         material->setEffect(effect, importData);
         values_[name] = describeValues(*material);
-        if (known.tint) setTint(*material, *known.tint);
+        if (known.tint) setTint(*material, name, *known.tint);
         queryInterface<IMaterialStatic>(material)->setTextureFactor(known.opacity, importData);
         if (known.texels > 0) continue;
         if (auto* const ofLevel = queryInterface<IMaterialPV>(material)) ofLevel->setPerVertex(true, importData);

@@ -14,7 +14,8 @@ Materials::Materials(const host::Element& description) {
                              .opacity = element.get("opacity", 1.0f)};
         if (element.has("tint")) material.tint = element.get<CVector3>("tint");
         if (!parseBase36(utf8ToWide(element.get<std::string>("effect")), material.effect) || material.size <= 0)
-            throw std::runtime_error("the material '" + name + "' has no effect, or no size");
+            throw std::runtime_error("the material '" + name +
+                                     "' needs a size, and an effect by its ID in effect/library.xml");
         materials_.emplace(name, material);
     }
 }
