@@ -294,11 +294,13 @@ void makeWorld(const std::filesystem::path& data, const std::string& place, cons
 }  // namespace
 
 int main(int argc, char** argv) {
-    const bool isQuick = argc > 2 && std::string_view(argv[argc - 1]) == "--quick";
-    if (isQuick) --argc;
+    char** const end = std::remove(argv + 1, argv + argc, std::string_view("--quick"));
+    const bool isQuick = end != argv + argc;
+    argc = static_cast<int>(end - argv);
     if (const auto exitCode = explain(argc, argv, 1, 2, usage)) return *exitCode;
     try {
-        makeWorld(argv[1], argc > 2 ? std::string(argv[2]) + '/' : "", isQuick ? quickLight : fullLight);
+        makeWorld(argv[1], argc > 2 ? (std::filesystem::path(argv[2]) / "").string() : "",
+                  isQuick ? quickLight : fullLight);
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());
