@@ -72,7 +72,10 @@ HRESULT D3DXCompileShaderFromFileA(const char* path, const D3DXMACRO* defines, I
                                    ID3DXConstantTable** constants) {
     if (!path || !entry || !profile) return D3DERR_INVALIDCALL;
     std::ifstream file(path, std::ios::binary);
-    if (!file) return D3DXERR_INVALIDDATA;
+    if (!file) {
+        if (messages) *messages = platform::makeBuffer("can't open " + std::string(path) + '\n').detach();
+        return D3DXERR_INVALIDDATA;
+    }
     const std::string text(std::istreambuf_iterator<char>(file), {});
     FolderInclude folder(std::filesystem::path(path).parent_path());
     return compileText({text, path, entry, profile, flags, defines, include ? include : &folder}, code, messages,

@@ -242,4 +242,8 @@ TEST(HlslCompile, AnswersAsD3dxDoes) {
     EXPECT_EQ(
         D3DXCompileShaderFromFileA(path.c_str(), nullptr, nullptr, "main", "ps_2_0", 0, code.put(), nullptr, nullptr),
         D3D_OK);
+    EXPECT_TRUE(FAILED(D3DXCompileShaderFromFileA("none.ps", nullptr, nullptr, "main", "ps_2_0", 0, nullptr,
+                                                  messages.put(), nullptr)));
+    ASSERT_TRUE(messages);
+    EXPECT_STREQ(static_cast<const char*>(messages->GetBufferPointer()), "can't open none.ps\n");
 }
