@@ -2,6 +2,7 @@
 
 #include "core/profile.h"
 #include "foundation/scopedflag.h"
+#include "foundation/text.h"
 #include "foundation/typesizes.h"
 #include "foundation/values.h"
 
@@ -164,7 +165,12 @@ void RendererDevice::chooseEffectsProfile() {
     const bool hasHdrFormat = capabilities_.hdrFormat != D3DFMT_UNKNOWN;
     if (options_.forcedProfile) {
         profile_ = findForcedProfile(*options_.forcedProfile, hasHdrFormat);
-        if (!profile_) throw InitError("invalid name of forced profile");
+        if (!profile_) {
+            log("There is no effects profile \"" + wideToUtf8(*options_.forcedProfile) +
+                    "\", but fx_2_0, fx_2_a, fx_2_b and fx_3_0, and each with an h behind it for HDR",
+                LogLevel::error);
+            throw InitError("invalid name of forced profile");
+        }
         log(std::string("Effects profile (forced): ") + profile_->name(), LogLevel::information);
         return;
     }
