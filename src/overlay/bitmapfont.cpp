@@ -42,6 +42,8 @@ CBitmapFont::CBitmapFont(CFontRegistry& registry, const WText& name)
     try {
         load(fileToMemory(*file));
     } catch (const std::runtime_error&) {
+        registry.textures().core().log("font/" + wideToUtf8(name) + " is damaged, or no font of norvane_makefont",
+                                       LogLevel::error);
         throw std::runtime_error("can't open font");
     }
 }
