@@ -130,15 +130,17 @@ std::vector<std::string> findOverlooked(const EffectGraph& graph, const xml::CXm
     for (size_t i = 0; i < graph.nodes.size(); ++i) {
         const CEffectNodeInstance& node = *graph.nodes[i].instance;
         const xml::CXmlNodeElement& parameters = *elements[i]->findElement(u"Attributes");
-        for (const auto& [name, text] : node.findNoValues(parameters))
-            overlooked.push_back(placeOf(i, *elements[i]) + ": \"" + wideToUtf8(text) + "\" is no value for \"" +
-                                 wideToUtf8(name) + '"');
         std::vector<WText> names = node.findUnknownParameters(parameters);
         std::vector<std::string> attributes = findUnknownAttributes(parameters);
+        std::vector<std::pair<WText, WText>> noValues = node.findNoValues(parameters);
         if (const xml::CXmlNodeElement* settings = elements[i]->findElement(u"InternalAttributes")) {
             std::ranges::move(node.findUnknownSettings(*settings), std::back_inserter(names));
             std::ranges::move(findUnknownAttributes(*settings), std::back_inserter(attributes));
+            std::ranges::move(node.findNoSettings(*settings), std::back_inserter(noValues));
         }
+        for (const auto& [name, text] : noValues)
+            overlooked.push_back(placeOf(i, *elements[i]) + ": \"" + wideToUtf8(text) + "\" is no value for \"" +
+                                 wideToUtf8(name) + '"');
         for (const std::string& text : attributes) overlooked.push_back(placeOf(i, *elements[i]) + ": " + text);
         for (const WText& name : names)
             overlooked.push_back(placeOf(i, *elements[i]) + " has no parameter \"" + wideToUtf8(name) + '"');

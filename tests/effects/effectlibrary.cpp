@@ -112,10 +112,11 @@ TEST(EffectLibrary, TellsWhatIsNoValue) {
     const LibraryKit kit(R"(<Effect ID='RS' VersionID='1' Name='Sea'><Nodes Count='3'>
 <Node ID='2'><Attributes><Color Value='0.1, 0.2'/></Attributes></Node>
 <Node ID='4'><Attributes><Alpha Value='0,5'/></Attributes></Node>
-<Node ID='14'><Attributes/></Node>
+<Node ID='14'><InternalAttributes><UVStream Value='two'/></InternalAttributes><Attributes/></Node>
 </Nodes></Effect>)");
     EXPECT_TRUE(kit.library.getEffect(bricks));
     for (const char* line : {"error in effect 'RS': node 0 (row: 3): \"0.1, 0.2\" is no value for \"Color\"",
+                             "error in effect 'RS': node 2 (row: 5): \"two\" is no value for \"UVStream\"",
                              "error in effect 'RS': node 1 (row: 4): \"0,5\" is no value for \"Alpha\""})
         EXPECT_TRUE(kit.logger.contains(line)) << line;
 }

@@ -245,6 +245,21 @@ std::vector<std::pair<WText, WText>> CEffectNodeInstance::findNoValues(const xml
     return found;
 }
 
+std::vector<std::pair<WText, WText>> CEffectNodeInstance::findNoSettings(const xml::CXmlNodeElement& element) const {
+    std::vector<std::pair<WText, WText>> found;
+    for (const Setting& setting : kind().settings) {
+        const xml::CXmlNodeElement* const child = element.findElement(elementName(setting));
+        const WText* const text = child ? child->findNamedEntry(u"Value") : nullptr;
+        if (!text || setting.type == Setting::string) continue;
+        bool isSet = false;
+        int32_t number = 0;
+        const std::u16string_view value = *text;
+        if (!(isFlag(setting) ? parseLenient(value, isSet) : parseLenient(value, number)))
+            found.emplace_back(child->name, *text);
+    }
+    return found;
+}
+
 std::vector<WText> CEffectNodeInstance::findUnknownSettings(const xml::CXmlNodeElement& element) const {
     return findUnknown<Setting>(element, kind().settings);
 }

@@ -77,8 +77,9 @@ public:
     // What the two pass over, as the kind has nothing of that name.
     std::vector<WText> findUnknownParameters(const xml::CXmlNodeElement& element) const;
     std::vector<WText> findUnknownSettings(const xml::CXmlNodeElement& element) const;
-    // And parameters with a text that is no value of theirs.
+    // And those with a text that is no value of theirs.
     std::vector<std::pair<WText, WText>> findNoValues(const xml::CXmlNodeElement& element) const;
+    std::vector<std::pair<WText, WText>> findNoSettings(const xml::CXmlNodeElement& element) const;
     void writeParameters(xml::CXmlNodeElement& element) const;
     void writeSettings(xml::CXmlNodeElement& element) const;
 
