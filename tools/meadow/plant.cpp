@@ -4,6 +4,7 @@
 #include "foundation/xmlparser.h"
 
 #include <fstream>
+#include <set>
 #include <stdexcept>
 
 namespace {
@@ -17,10 +18,15 @@ public:
         const int32_t index = node_.findAttribute(name, true);
         if (index < 0) return;
         if (!get(index, value)) throw std::runtime_error("can't read " + wideToUtf8(name));
-        ++known_;
+        known_.insert(name);
     }
     void requireAllKnown() const {
-        if (known_ < node_.getAttributeCount()) throw std::runtime_error("there is a value that plants don't have");
+        for (uint32_t i = 0; i < node_.getAttributeCount(); ++i) {
+            WText name;
+            CSafeStringW out(name);
+            node_.getAttributeName(i, &out);
+            if (!known_.contains(name)) throw std::runtime_error("there is no value '" + wideToUtf8(name) + "' here");
+        }
     }
 
 private:
@@ -45,7 +51,7 @@ private:
     }
 
     IXmlReaderNode& node_;
-    uint32_t known_ = 0;
+    std::set<WText> known_;
 };
 
 std::vector<Shoot> readShoots(IXmlReaderNode& parent);
