@@ -74,6 +74,7 @@ TEST(Tools, GrowPlantsFromTheirDescriptions) {
         return run("makemeadow", {data.string(), "straw"});
     };
     EXPECT_EQ(grow(" Lenght='2'").exitCode, 1);
+    EXPECT_EQ(grow(" Count='-1'").exitCode, 1);
     EXPECT_EQ(grow(" Root='yellow'").exitCode, 0);
     EXPECT_TRUE(std::filesystem::exists(data / "prefab/straw"));
     EXPECT_TRUE(std::filesystem::exists(data / "tex/plant_straw.tex"));

@@ -31,7 +31,12 @@ public:
 
 private:
     bool get(int32_t index, float& value) { return node_.getAttributeFloat(index, &value); }
-    bool get(int32_t index, uint32_t& value) { return node_.getAttributeULong(index, &value); }
+    bool get(int32_t index, uint32_t& value) {  // negative ones would be billions
+        int32_t number = 0;
+        if (!node_.getAttributeLong(index, &number) || number < 0) return false;
+        value = static_cast<uint32_t>(number);
+        return true;
+    }
     bool get(int32_t index, bool& value) { return node_.getAttributeBool(index, &value); }
     bool get(int32_t index, CVector2& value) { return node_.getAttributeVector2(index, &value); }
     bool get(int32_t index, ColorRGB& value) { return node_.getAttributeColor(index, &value); }
@@ -100,8 +105,8 @@ void readPlant(IXmlReaderNode& node, Plant& plant) {
     values.read(u"Shade", plant.shade);
     values.requireAllKnown();
     plant.shoots = readShoots(node);
-    if (plant.name.empty() || plant.shoots.empty() || plant.pieces == 0)
-        throw std::runtime_error("it needs a name, shoots and pieces");
+    if (plant.name.empty() || plant.texels == 0 || plant.shoots.empty() || plant.pieces == 0)
+        throw std::runtime_error("it needs a name, texels, shoots and pieces");
 }
 
 }  // namespace
