@@ -211,11 +211,12 @@ Importer::Meadow Importer::importMeadow(const Mesh& ground, const std::filesyste
     meadow.geometry.reset(renderer_->createDetailedObjectAnim(true, &source, &host_.sink, &importData));
     meadow.importData.reset(importData);
     if (!meadow.geometry || !meadow.geometry->generatePlants(picture.u16string().c_str(), &host_.sink, importData))
-        fail("the meadow");
+        fail("the meadow of " + picture.string());
     for (uint32_t type = 0; type < meadow.geometry->getPlantTypeCount(); ++type) {
         const uint32_t color = meadow.geometry->getPlantTypeColor(type, importData);
         const auto plant = plants.find(color);
-        if (plant == plants.end()) throw std::runtime_error("no plant has the colour " + toHex(color & 0xFFFFFF));
+        if (plant == plants.end())
+            throw std::runtime_error("no plant has the colour " + toHex(0xFF000000 | color).substr(2));
         meadow.geometry->setPlantTypePrefab(type, utf8ToWide(plant->second).c_str(), importData);
         if (!meadow.geometry->getPlantTypePrefab(type))
             throw std::runtime_error("there is no prefab of a plant '" + plant->second + "'");
