@@ -169,6 +169,8 @@ void Workshop::makeMeadow(const host::Element& description) {
     meadow->setAmplitude(description.get<float>("sway"));
     meadow->setSpeed(description.get<float>("speed"));
 
+    if (made_.contains("level/" + place_ + model))  // its file would take the place of another
+        throw std::runtime_error("the model '" + model + "' is in use: a meadow needs one of its own");
     const ReleasePtr<IXmlWriterNode> node(content_.root()->addChild(u"Meadow"));
     node->setAttributeString(u"file", utf8ToWide(model).c_str());
     CMemoryWriteStream stream;
