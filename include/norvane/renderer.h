@@ -289,7 +289,7 @@ struct IFactory : IGeneric {
     //       <TextureQuality>1</TextureQuality>    how many of the largest levels of large textures are left out
     //       <LightmapQuality>1</LightmapQuality>  the same for lightmaps
     //       <HDR simple="true" force32="true"/>
-    //       <Profile force="fx_2_0"/>             the shader level; the log names the one that is used
+    //       <Profile force="fx_2_0"/>             the shader level, or fx_2_a, fx_2_b, fx_3_0; with an h behind for HDR
     //       <Shaders legacy="true"/>
     //       <NoTwoSidedStencil/> <NoAutoGenMipmap/> <NoOcclusionQuery/>
     //       <Debug/> <NullDev/>                   the second draws nothing
