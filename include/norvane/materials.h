@@ -60,8 +60,8 @@ struct IStreamImport : IBase {
     };
 
     // False, with the old streams in place, for another number of faces than the material has, for numbers of vertices
-    // or types that there are not, and when that makes more than 65,536 vertices. Else the baked light of the whole
-    // geometry goes, and that of all objects of a prefab: import streams before a bake.
+    // or types that there are not, and when that makes more than 65,536 vertices. Else the material's baked light goes,
+    // with new faces all lightmaps of the geometry, with a prefab that of all objects: import streams before a bake.
     virtual bool importStreams(const Source& source, IGeneric* importData) = 0;
     virtual void getStreamName(uint32_t index, ISafeString* name, IGeneric* importData) = 0;
 };

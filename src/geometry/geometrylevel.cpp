@@ -318,26 +318,23 @@ bool CGeometryLevel::importBound(IReadStream* source, IGeneric* importData, IErr
     });
 }
 
-bool CGeometryLevel::importStreams(uint32_t material, const IStreamImport::Source& streams, IGeneric* importData) {
-    auto* const data = static_cast<CLevelImportData*>(findImportData(importData));
-    if (!data) return false;
-    std::unique_ptr<CGeomImportData::CMaterial>& mesh = data->source->materials[material];
-    std::unique_ptr<CGeomImportData::CMaterial> other = mesh->importStreams(streams);
-    if (!other) return false;
-
-    std::swap(mesh, other);
-    const bool isDivided = sectors_->getSectorCount() > 1 || !data->portals.empty();
+bool CGeometryLevel::replaceMesh(uint32_t material, std::unique_ptr<CGeomImportData::CMaterial> mesh,
+                                 CSceneryImportData& importData) {
+    auto& data = static_cast<CLevelImportData&>(importData);
+    std::unique_ptr<CGeomImportData::CMaterial>& current = data.source->materials[material];
+    std::swap(current, mesh);
+    const bool isDivided = sectors_->getSectorCount() > 1 || !data.portals.empty();
     if (!isDivided) {
-        resetLightmaps(data);
+        resetLightmaps(&data);
         return true;
     }
-    // The faces lie in another order now, and only the host knows their sectors.
+    // Only the host knows the sectors of faces.
     try {
-        divide(*data, askHost(*data, data->portals));
+        divide(data, askHost(data, data.portals));
         if (scene()) scene()->tellOfLevels();
         return true;
     } catch (const std::exception&) {
-        std::swap(mesh, other);
+        std::swap(current, mesh);
         return false;
     }
 }
@@ -439,6 +436,15 @@ std::set<uint32_t> CGeometryLevel::assignLightmaps(const CSceneryImportData& dat
         for (const std::unique_ptr<Chunk>& chunk : materials_[i].chunks())
             used.insert(chunk->pages.begin(), chunk->pages.end());
     }
+    return used;
+}
+
+std::set<uint32_t> CGeometryLevel::releaseLightmaps(const CSceneryImportData&, uint32_t material) {
+    std::set<uint32_t> used;
+    for (const std::unique_ptr<Chunk>& chunk : materials_[material].chunks()) chunk->pages.clear();
+    for (const CMatInfo& other : materials_.all())
+        for (const std::unique_ptr<Chunk>& chunk : other.chunks())
+            used.insert(chunk->pages.begin(), chunk->pages.end());
     return used;
 }
 

@@ -17,8 +17,6 @@ public:
     CGeometryLevel(Scenes& scenes, uint32_t identifier, IReadStream& stream, IGeneric** importData);
     ~CGeometryLevel() override;
 
-    bool importStreams(uint32_t material, const IStreamImport::Source& streams, IGeneric* importData) override;
-
     // CGeometryImpl
     std::unique_ptr<CGeometryView> createView(CSceneView& view) override;
     void sceneChanged(CScene* previous) override;
@@ -72,6 +70,8 @@ private:
     // CScenery
     CMaterialListBase& materialList() override { return materials_; }
     void buildMaterial(uint32_t material, const CGeomImportData::CMaterial& mesh) override;
+    bool replaceMesh(uint32_t material, std::unique_ptr<CGeomImportData::CMaterial> mesh,
+                     CSceneryImportData& importData) override;
     void setLights(const CReceiverLightSet& lights) override;
     std::vector<bool> usedPages() const override;
     bool keepsLightAtVertices(uint32_t material) const override;
@@ -79,6 +79,7 @@ private:
                                       std::span<const uint32_t> materials) override;
     std::set<uint32_t> assignLightmaps(const CSceneryImportData& data, uint32_t channel,
                                        const BakedLight& baked) override;
+    std::set<uint32_t> releaseLightmaps(const CSceneryImportData& data, uint32_t material) override;
 
     CMaterialList<CMatInfo> materials_;
     CAabb3D box_;

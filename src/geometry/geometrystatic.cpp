@@ -197,21 +197,16 @@ void CGeometryStatic::buildMaterial(uint32_t material, const CGeomImportData::CM
     materials_[material].build(mesh);
 }
 
-bool CGeometryStatic::importStreams(uint32_t material, const IStreamImport::Source& streams, IGeneric* importData) {
-    CSceneryImportData* const data = findImportData(importData);
-    if (!data) return false;
-    CGeomImportData& source = *data->source;
-    std::unique_ptr<CGeomImportData::CMaterial> imported = source.materials[material]->importStreams(streams);
-    if (!imported) return false;
-
+bool CGeometryStatic::replaceMesh(uint32_t material, std::unique_ptr<CGeomImportData::CMaterial> mesh,
+                                  CSceneryImportData& importData) {
     vanish();
-    source.materials[material] = std::move(imported);
-    // The pages are shared: without one of the materials they are worth nothing.
-    data->pages->clear();
+    CGeomImportData& source = *importData.source;
+    source.materials[material] = std::move(mesh);
+    importData.pages->clear();
     lightmaps_.clear();
-    for (const auto& mesh : source.materials) {
-        mesh->clearLightmapCoords();
-        mesh->weldVertices();
+    for (const auto& other : source.materials) {
+        other->clearLightmapCoords();
+        other->weldVertices();
     }
     buildTree(source);
     stand();
@@ -300,6 +295,10 @@ std::set<uint32_t> CGeometryStatic::assignLightmaps(const CSceneryImportData& da
     for (uint32_t i = 0; i < materials_.size(); ++i)
         for (const LightmapCoords::UVSet& set : data.mesh(i).light.uvSets) used.insert(set.lightmap);
     return used;
+}
+
+std::set<uint32_t> CGeometryStatic::releaseLightmaps(const CSceneryImportData& data, uint32_t) {
+    return assignLightmaps(data, 0, {});
 }
 
 // In its scene

@@ -20,8 +20,6 @@ public:
                     IGeneric** importData);
     ~CGeometryStatic() override;
 
-    bool importStreams(uint32_t material, const IStreamImport::Source& streams, IGeneric* importData) override;
-
     // CGeometryImpl
     std::unique_ptr<CGeometryView> createView(CSceneView& view) override;
     void sceneChanged(CScene* previous) override;
@@ -53,6 +51,8 @@ private:
     // CScenery
     CMaterialListBase& materialList() override { return materials_; }
     void buildMaterial(uint32_t material, const CGeomImportData::CMaterial& mesh) override;
+    bool replaceMesh(uint32_t material, std::unique_ptr<CGeomImportData::CMaterial> mesh,
+                     CSceneryImportData& importData) override;
     void setLights(const CReceiverLightSet& lights) override;
     std::vector<bool> usedPages() const override;
     bool keepsLightAtVertices(uint32_t material) const override;
@@ -60,6 +60,7 @@ private:
                                       std::span<const uint32_t> materials) override;
     std::set<uint32_t> assignLightmaps(const CSceneryImportData& data, uint32_t channel,
                                        const BakedLight& baked) override;
+    std::set<uint32_t> releaseLightmaps(const CSceneryImportData& data, uint32_t material) override;
 
     // CSimplePlaceableGeom, CMaterialTransparency, CSceneRenderList
     CGeomEntity* getEntity() override { return entity_.get(); }

@@ -63,16 +63,37 @@ ISimpleMesh* CScenery<Interface>::createSimpleMesh(uint32_t count, const uint32_
 }
 
 template <typename Interface>
+void CScenery<Interface>::optimizeAndBuild(uint32_t material, CGeomImportData::CMaterial& mesh) {
+    mesh.optimizeFaceRanges(static_cast<CStdMaterialInfo&>(materialList().base(material)).ranges());
+    buildMaterial(material, mesh);
+}
+
+template <typename Interface>
 void CScenery<Interface>::rebuildBuffers(IGeneric* importData) {
     const CSceneryImportData* const data = findImportData(importData);
     if (!data) return;
     for (uint32_t i = 0; i < data->source->materials.size(); ++i) {
-        CGeomImportData::CMaterial& mesh = *data->source->materials[i];
-        mesh.weldVertices();
-        mesh.optimizeFaceRanges(static_cast<CStdMaterialInfo&>(materialList().base(i)).ranges());
-        buildMaterial(i, mesh);
+        data->source->materials[i]->weldVertices();
+        optimizeAndBuild(i, *data->source->materials[i]);
     }
     updateLightmaps(*data->pages);
+}
+
+template <typename Interface>
+bool CScenery<Interface>::importStreams(uint32_t material, const IStreamImport::Source& streams, IGeneric* importData) {
+    CSceneryImportData* const data = findImportData(importData);
+    if (!data) return false;
+    std::unique_ptr<CGeomImportData::CMaterial>& mesh = data->source->materials[material];
+    std::unique_ptr<CGeomImportData::CMaterial> imported = mesh->importStreams(streams);
+    if (!imported) return false;
+    if (!imported->arrangeFacesAs(mesh->mesh())) return replaceMesh(material, std::move(imported), *data);
+
+    // With the same faces in the same places, the other materials can stay as they are, with their light.
+    mesh = std::move(imported);
+    optimizeAndBuild(material, *mesh);
+    data->pages->keepOnly(releaseLightmaps(*data, material));
+    updateLightmaps(*data->pages);
+    return true;
 }
 
 // Its baked light

@@ -43,7 +43,7 @@ public:
     CSceneryImportData* findImportData(IGeneric* importData) const;                         // null for that of others
     void requestLights();  // it has materials that do not know them yet
     // New streams for the vertices of one material.
-    virtual bool importStreams(uint32_t material, const IStreamImport::Source& streams, IGeneric* importData) = 0;
+    bool importStreams(uint32_t material, const IStreamImport::Source& streams, IGeneric* importData);
 
     // IGeometryScenery
     void* query(uint32_t wanted) override;
@@ -75,6 +75,10 @@ protected:
 
     virtual CMaterialListBase& materialList() = 0;
     virtual void buildMaterial(uint32_t material, const CGeomImportData::CMaterial& mesh) = 0;  // its buffers
+    // With other faces than before, which cast other shadows: all lightmaps go. False, with nothing changed, when the
+    // host can't divide them.
+    virtual bool replaceMesh(uint32_t material, std::unique_ptr<CGeomImportData::CMaterial> mesh,
+                             CSceneryImportData& importData) = 0;
     virtual void setLights(const CReceiverLightSet& lights) = 0;
     virtual std::vector<bool> usedPages() const = 0;
 
@@ -85,8 +89,11 @@ protected:
     // Finds the lightmaps that belong to its materials, with those that have just come to one channel.
     virtual std::set<uint32_t> assignLightmaps(const CSceneryImportData& data, uint32_t channel,
                                                const BakedLight& baked) = 0;
+    // Finds those that are left when one material has lost its baked light.
+    virtual std::set<uint32_t> releaseLightmaps(const CSceneryImportData& data, uint32_t material) = 0;
 
     CSceneryImportData& requireImportData(IGeneric* importData) const;
+    void optimizeAndBuild(uint32_t material, CGeomImportData::CMaterial& mesh);
     void updateLightmaps(const CLightmapsSet& pages);  // after changes of what the effects read of them
 
     CRay3D toLocal(const CRay3D& ray) const;

@@ -248,32 +248,41 @@ TEST(LevelGeometry, PutsBakedLightOnAPageForEachPartOfIt) {
     EXPECT_EQ(kit.save(), saved);
 }
 
-// The host gives the faces in an order of its own, and each must come back to its sector.
+// The host gives the faces in an order of its own, and each must come back to its sector, whichever way quads are cut.
 TEST(LevelGeometry, TakesNewStreamsForASectorEach) {
-    LevelKit kit;
-    kit.scene->addGeometry(kit.level.get(), IScene::normal);
-    kit.level->setAllVisible(false);
-    ASSERT_TRUE(kit.importPortals(portal)) << kit.sink.lastText();
+    for (const bool areCutAnew : {false, true}) {
+        LevelKit kit;
+        kit.scene->addGeometry(kit.level.get(), IScene::normal);
+        kit.level->setAllVisible(false);
+        ASSERT_TRUE(kit.importPortals(portal)) << kit.sink.lastText();
 
-    std::vector<uint32_t> positions;
-    for (const auto& face : Rooms().faces) positions.insert(positions.begin(), face.begin(), face.end());
-    const std::vector<CVector3> normals(positions.size(), CVector3{0, 0, -1});
-    const std::vector<CVector2> coords(positions.size());
-    const uint32_t types[] = {0, 1000};
-    const void* const values[] = {normals.data(), coords.data()};
-    const char* const names[] = {"", "Diffuse"};
-    const IStreamImport::Source source = {.faceCount = static_cast<uint32_t>(positions.size() / 3),
-                                          .positionIds = positions.data(),
-                                          .streamCount = 2,
-                                          .streamTypes = types,
-                                          .streamData = values,
-                                          .streamNames = names,
-                                          .flip = false};
-    auto* const import = queryInterface<IStreamImport>(kit.level->getMaterials()->getMaterial(0));
-    EXPECT_TRUE(import->importStreams(source, kit.importData.get()));
-    EXPECT_EQ(kit.seen(), "near ");
-    kit.level->setAllVisible(true);
-    EXPECT_EQ(kit.seen(), "near far ");
+        std::vector<std::array<int, 3>> faces = Rooms().faces;
+        for (size_t i = 0; i < faces.size() && areCutAnew; i += 2) {
+            const auto [a, b, c] = faces[i];
+            const int d = faces[i + 1][2];
+            faces[i] = {a, b, d};
+            faces[i + 1] = {b, c, d};
+        }
+        std::vector<uint32_t> positions;
+        for (const auto& face : faces) positions.insert(positions.begin(), face.begin(), face.end());
+        const std::vector<CVector3> normals(positions.size(), CVector3{0, 0, -1});
+        const std::vector<CVector2> coords(positions.size());
+        const uint32_t types[] = {0, 1000};
+        const void* const values[] = {normals.data(), coords.data()};
+        const char* const names[] = {"", "Diffuse"};
+        const IStreamImport::Source source = {.faceCount = static_cast<uint32_t>(positions.size() / 3),
+                                              .positionIds = positions.data(),
+                                              .streamCount = 2,
+                                              .streamTypes = types,
+                                              .streamData = values,
+                                              .streamNames = names,
+                                              .flip = false};
+        auto* const import = queryInterface<IStreamImport>(kit.level->getMaterials()->getMaterial(0));
+        EXPECT_TRUE(import->importStreams(source, kit.importData.get()));
+        EXPECT_EQ(kit.seen(), "near ");
+        kit.level->setAllVisible(true);
+        EXPECT_EQ(kit.seen(), "near far ");
+    }
 }
 
 TEST(LevelGeometry, SaysWhatIsWrongWithPolygons) {

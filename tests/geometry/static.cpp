@@ -352,7 +352,8 @@ TEST(StaticGeometry, IsHitWhereItStands) {
     EXPECT_FALSE(scenery.object->intersectRay({{14, 0.4f, 0.5f}, {-2, 0, 0}}, false, nullptr, &found));
 }
 
-// The tree is built anew, and faces lie in another order: all that belongs to them has to follow.
+// Faces come in another order: all that belongs to them has to follow. While they are the same ones, the other
+// materials keep their light.
 TEST(StaticGeometry, TakesNewStreamsWhileItIsShown) {
     SceneKit kit(SceneKit::recording);
     const Scenery scenery(kit.geometry, describeField(40, 2));
@@ -366,8 +367,9 @@ TEST(StaticGeometry, TakesNewStreamsWhileItIsShown) {
     }
 
     std::vector<uint32_t> positions;
-    for (const Face& face : scenery.mesh(0).mesh().faces)
-        for (const uint32_t vertex : face) positions.push_back(scenery.mesh(0).mesh().positionIds[vertex]);
+    for (const auto& [a, b, c] : scenery.mesh(0).mesh().faces)
+        for (const uint32_t vertex : {a, c, b})  // from the last one on
+            positions.insert(positions.begin(), scenery.mesh(0).mesh().positionIds[vertex]);
     const std::vector<CVector3> normals(positions.size(), CVector3{0, 1, 0});
     const uint32_t type = 0;
     const void* const values = normals.data();
@@ -384,7 +386,10 @@ TEST(StaticGeometry, TakesNewStreamsWhileItIsShown) {
     ASSERT_TRUE(import->importStreams(source, scenery.importData.get()));
     EXPECT_EQ(scenery.mesh(0).mesh().elements.size(), 1u);
     EXPECT_EQ(scenery.mesh(0).getExtraDataSize(), 0u);
-    EXPECT_TRUE(scenery.mesh(1).light.uvSets.empty()) << "pages are shared";
+    EXPECT_EQ(scenery.mesh(1).light.uvSets.size(), 1u);
+    source.flip = true;
+    ASSERT_TRUE(import->importStreams(source, scenery.importData.get()));
+    EXPECT_TRUE(scenery.mesh(1).light.uvSets.empty()) << "faces that were turned round may cast other shadows";
     EXPECT_EQ(scenery.mesh(1).light.valueSets.size(), 1u);
     EXPECT_EQ(scenery.save().bytes, Scenery(kit.geometry, scenery.save()).save().bytes);
     kit.render();

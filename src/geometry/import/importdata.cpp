@@ -9,6 +9,7 @@
 #include "textures/texturelibrary.h"
 
 #include <d3dx9.h>
+#include <map>
 #include <numbers>
 #include <numeric>
 #include <unordered_map>
@@ -301,6 +302,29 @@ void CMaterial::optimizeVertices() {
 void CMaterial::optimizeFaceRanges(std::span<const FaceRange> ranges) {
     for (const FaceRange& range : ranges) optimizeFaces(range);
     optimizeVertices();
+}
+
+bool CMaterial::arrangeFacesAs(const MaterialMesh& other) {
+    // Whichever corner a face begins with, it is the same one.
+    const auto cornersFrom = [](const MaterialMesh& mesh, const Face& face) {
+        Face ids = face;
+        for (uint32_t& corner : ids) corner = mesh.positionIds[corner];
+        std::ranges::rotate(ids, std::ranges::min_element(ids));
+        return ids;
+    };
+    std::map<Face, uint32_t> places;
+    for (uint32_t face = 0; face < mesh_.faceCount(); ++face)
+        places.emplace(cornersFrom(mesh_, mesh_.faces[face]), face);
+    if (places.size() != mesh_.faceCount() || places.size() != other.faceCount()) return false;
+    std::vector<uint32_t> newToOld;
+    for (const Face& face : other.faces) {
+        const auto found = places.find(cornersFrom(other, face));
+        if (found == places.end()) return false;
+        newToOld.push_back(found->second);
+        places.erase(found);
+    }
+    reorderFaces(0, newToOld);
+    return true;
 }
 
 std::unique_ptr<CMaterial> CMaterial::importStreams(const IStreamImport::Source& source) const {

@@ -107,6 +107,8 @@ public:
     void optimizeFaces(FaceRange range);
     void optimizeVertices();
     void optimizeFaceRanges(std::span<const FaceRange> ranges);  // faces, then vertices
+    // Faces take the places that they have in another mesh. False, with nothing changed, when the two differ in one.
+    bool arrangeFacesAs(const MaterialMesh& other);
 
     // A welded copy with new streams, as the host gives them; null when they don't fit. Baked light stays behind.
     std::unique_ptr<CMaterial> importStreams(const IStreamImport::Source& source) const;
