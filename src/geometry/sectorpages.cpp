@@ -16,10 +16,22 @@ std::vector<uint32_t> findNeighbours(engine::ISectorData& portals, uint32_t sect
     return neighbours;
 }
 
-SectorFaces join(const SectorFaces& a, const SectorFaces& b) {
-    SectorFaces both = {{a.mesh, b.mesh}, a.faces};
-    both.faces.insert(both.faces.end(), b.faces.begin(), b.faces.end());
-    return both;
+// The sectors that come next onto a page if there is room for all of them. Without those that were tried before.
+std::vector<uint32_t> findNext(engine::ISectorData& portals, const std::map<uint32_t, SectorFaces>& sectors,
+                               std::vector<uint32_t> onPage, std::set<uint32_t> tried, size_t count) {
+    const size_t before = onPage.size();
+    for (size_t i = 0; i < onPage.size() && onPage.size() < before + count; ++i)
+        for (const uint32_t neighbour : findNeighbours(portals, onPage[i]))
+            if (sectors.contains(neighbour) && tried.insert(neighbour).second) onPage.push_back(neighbour);
+    onPage.resize(std::min(onPage.size(), before + count));
+    onPage.erase(onPage.begin(), onPage.begin() + static_cast<ptrdiff_t>(before));
+    return onPage;
+}
+
+// Each try flattens the whole page anew. So it gets several sectors at once while there is likely to be room for them.
+size_t chooseCount(const AtlasPage& place, size_t onPage) {
+    const bool isSmall = place.width * place.height <= largestPage * largestPage / 4;
+    return isSmall ? onPage : std::max<size_t>(onPage / 8, 1);
 }
 
 }  // namespace
@@ -33,18 +45,29 @@ std::vector<FacePage> layOutSectors(const CFacePictures& pictures, std::map<uint
         AtlasPage place;
         std::vector<uint32_t> onPage = {first.key()};
         std::set<uint32_t> tried;
-        for (size_t i = 0; i < onPage.size(); ++i) {
-            for (const uint32_t neighbour : findNeighbours(portals, onPage[i])) {
-                const auto found = sectors.find(neighbour);
-                if (found == sectors.end() || !tried.insert(neighbour).second) continue;
-                SectorFaces both = join(page, found->second);
-                AtlasPage placeOfBoth = pictures.layOut(both.mesh, both.faces);
-                if (placeOfBoth.width == 0) continue;
-                page = std::move(both);
-                place = std::move(placeOfBoth);
-                sectors.erase(found);
-                onPage.push_back(neighbour);
+        bool isAlmostFull = false;
+        for (;;) {
+            const size_t count = isAlmostFull ? 1 : chooseCount(place, onPage.size());
+            const std::vector<uint32_t> next = findNext(portals, sectors, onPage, tried, count);
+            if (next.empty()) break;
+            SectorFaces larger = page;
+            for (const uint32_t sector : next) {
+                const SectorFaces& more = sectors.at(sector);
+                larger.mesh.append(more.mesh);
+                larger.faces.insert(larger.faces.end(), more.faces.begin(), more.faces.end());
             }
+            AtlasPage placeOfAll = pictures.layOut(larger.mesh, larger.faces);
+            if (placeOfAll.width == 0) {
+                if (next.size() == 1)
+                    tried.insert(next.front());
+                else
+                    isAlmostFull = true;
+                continue;
+            }
+            page = std::move(larger);
+            place = std::move(placeOfAll);
+            for (const uint32_t sector : next) sectors.erase(sector);
+            onPage.insert(onPage.end(), next.begin(), next.end());
         }
         if (place.width == 0) place = pictures.layOut(page.mesh, page.faces);
         pages.push_back({static_cast<int32_t>(first.key()), std::move(page.faces), std::move(place)});

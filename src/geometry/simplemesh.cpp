@@ -57,10 +57,10 @@ uint32_t CSimpleMesh::getGroupOfFace(uint32_t face) {
     return 0xFFFFFFFF;
 }
 
-CMergeableMesh::CMergeableMesh(const CMergeableMesh& a, const CMergeableMesh& b) : CMergeableMesh(a) {
-    std::vector<uint32_t> moved(b.positions_.size());
-    for (const auto& [key, vertex] : b.vertices_) moved[vertex] = addVertex(key, b.positions_[vertex]);
-    for (const uint32_t vertex : b.indices_) addIndex(moved[vertex]);
+void CMergeableMesh::append(const CMergeableMesh& other) {
+    std::vector<uint32_t> moved(other.positions_.size());
+    for (const auto& [key, vertex] : other.vertices_) moved[vertex] = addVertex(key, other.positions_[vertex]);
+    for (const uint32_t vertex : other.indices_) addIndex(moved[vertex]);
 }
 
 uint32_t CMergeableMesh::addVertex(uint32_t key, const CVector3& position) {

@@ -46,9 +46,7 @@ private:
 // A mesh whose vertices have keys: two of them become one by what they share.
 class CMergeableMesh final : public IBaseMesh {
 public:
-    CMergeableMesh() = default;
-    CMergeableMesh(const CMergeableMesh& a, const CMergeableMesh& b);
-
+    void append(const CMergeableMesh& other);
     uint32_t addVertex(uint32_t key, const CVector3& position);  // the one that has the key already, if there is one
     void addIndex(uint32_t vertex) { indices_.push_back(vertex); }
 

@@ -24,7 +24,8 @@ TEST(MergeableMesh, JoinsWhatHasTheSameKey) {
     EXPECT_EQ(a.addVertex(10, {5, 5, 5}), 0u);
     const uint32_t last = b.addVertex(12, {2, 0, 0}), shared = b.addVertex(11, {7, 7, 7});
     for (const uint32_t vertex : {last, shared, shared}) b.addIndex(vertex);
-    CMergeableMesh both(a, b);
+    CMergeableMesh both = a;
+    both.append(b);
     EXPECT_EQ(both.getVertexCount(), 3u);
     EXPECT_EQ(both.getVertices()[1], (CVector3{1, 0, 0}));
     EXPECT_TRUE(std::equal(both.getFaces(), both.getFaces() + 3, std::array{2, 1, 1}.begin()));
