@@ -34,6 +34,7 @@ struct IGeometry : IGeneric {
 
     virtual uint32_t getId() = 0;
     virtual void setId(uint32_t identifier) = 0;  // 0 is none; nobody checks that identifiers differ
+    // A composite is hidden by hiding each of its members.
     virtual bool isVisible() = 0;
     virtual void setVisible(bool visible) = 0;  // its shadow stays: `setCast(false)` ends it
     // Whether mirrors and water show it; particles only once this is set. Members of a composite answer for themselves.

@@ -107,7 +107,8 @@ struct IMaterialDynamic : IMaterial {
     virtual uint32_t getCoordinateSetCount() = 0;
     virtual void setCoordinateSets(uint32_t count, const uint8_t* usages) = 0;
     virtual const uint8_t* getCoordinateSetUsages() = 0;
-    virtual uint16_t* lockIndices(uint32_t faceCount) = 0;  // this many are drawn
+    // This many are drawn. Null for more than `addMaterial` made room for: of vertices alone there can be more later.
+    virtual uint16_t* lockIndices(uint32_t faceCount) = 0;
     virtual void unlockIndices() = 0;
     virtual CVector3* lockPositions() = 0;
     virtual void unlockPositions() = 0;
