@@ -63,7 +63,7 @@ struct IPlaceableGeometry : IBase {
 
 // How a geometry takes part in shadows. A shadow falls on the first surface behind the caster: away from the static
 // lights that reach it, and straight down without any. Under a dynamic sun, an ILightFake directs it. Rigid geometry
-// has to be a dynamic receiver for either.
+// has to be a dynamic receiver for either. Where shadows overlap, their intensities add up: from 1 on no light is left.
 struct IShadowsParams : IBase {
     static constexpr uint32_t id = 0x88d1a5bb;
 
@@ -76,9 +76,9 @@ struct IShadowsParams : IBase {
     virtual bool getOcclude() = 0;
     virtual void setOcclude(bool on) = 0;  // stored, without effect
     // Of its own shadow. Instances of a prefab share these.
-    virtual float getSolidLength() = 0;  // how far it reaches at full strength
+    virtual float getSolidLength() = 0;  // how far it reaches at full strength; 1 at first, too short for a house
     virtual void setSolidLength(float length) = 0;
-    virtual float getFadeLength() = 0;  // and how much further until it is gone
+    virtual float getFadeLength() = 0;  // and how much further until it is gone; 2 at first
     virtual void setFadeLength(float length) = 0;
     virtual float getIntensity() = 0;
     virtual void setIntensity(float intensity) = 0;  // 0.5 at first, which is faint in bright sun

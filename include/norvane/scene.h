@@ -43,6 +43,8 @@ struct SCENE_RENDER_STAT {
     uint32_t triangles = 0;
 };
 
+// Views begin with sharp shadows. The edges of soft ones are some pixels wide, so that those of people vanish when they
+// are seen from far above.
 enum class ShadowMode : uint32_t { off = 0, sharp = 1, soft = 2 };
 
 // A picture of the scene itself, which materials show: a mirror, or a surface of water. Materials name it by its place
