@@ -88,7 +88,7 @@ struct DisplaySettings {
 struct MemoryStats {
     uint32_t loadedTextures;      // bytes of the textures that come from files
     uint32_t proceduralTextures;  // of those that are computed
-    uint32_t createdTextures;     // of those that the host or the renderer fills
+    uint32_t createdTextures;     // of lightmaps, videos and fonts from files; what is drawn into counts nowhere
     uint32_t available;           // what the device says is left
     uint32_t vertexBuffers;
     uint32_t indexBuffers;
@@ -292,7 +292,7 @@ struct IFactory : IGeneric {
     //       <Profile force="fx_2_0"/>             the shader level, or fx_2_a, fx_2_b, fx_3_0; with an h behind for HDR
     //       <Shaders legacy="true"/>
     //       <NoTwoSidedStencil/> <NoAutoGenMipmap/> <NoOcclusionQuery/>
-    //       <Debug/> <NullDev/>                   the second draws nothing
+    //       <Debug/> <NullDev/>                   the second draws nothing, but notes each call: it tells no speeds
     virtual IRenderer* createRenderer(IDatabaseService* database, ILogger* logger, IVfs* vfs, void* hostOpaque,
                                       uint32_t focusWindow, bool windowed, const DisplaySettings& settings,
                                       IXmlReaderNode* configuration, IErrorSink* sink) = 0;
