@@ -175,6 +175,7 @@ const Identity& identity() {
         if (!hasDriver()) return last;
         const auto tryOn = [&last](EGLDisplay display) {
             const std::unique_ptr<Context> context = Context::createOn(display);
+            if (context) context->isRefused_ = true;  // no call of the host is to blame when the driver fails
             Identity its = context ? identityOf(*context) : Identity();
             if (!its.renderer.empty()) last = std::move(its);
         };

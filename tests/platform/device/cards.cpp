@@ -45,6 +45,7 @@ TEST(Cards, LeaveTheDrawingToTheProcessorWhenTheyFail) {
     const auto draws = [](const char* fault) {
         installCard();
         setenv("CARD_FAULT", fault, 1);
+        platform::setWarningHook([](auto, auto) { std::_Exit(2); });  // it blames the host
         const XServer screen;
         const auto context = device::opengl::Context::create();
         if (!context) return false;
