@@ -51,15 +51,7 @@ TEST(Tools, SayThatThereIsNoSuchSample) {
         EXPECT_EQ(run(tool, {sampleDataFolder, "rainbow"}).exitCode, 1) << tool;
 }
 
-// They make content on servers, too.
-TEST(Tools, NeedNoDriver) {
-    constexpr const char* drivers = "__EGL_VENDOR_LIBRARY_FILENAMES";
-    setenv(drivers, "/dev/null", true);
-    const int exitCode = run("makesamples", {sampleDataFolder, "rainbow"}).exitCode;
-    unsetenv(drivers);
-    EXPECT_EQ(exitCode, 1) << "it got as far as to miss that sample";
-}
-
+// Also on servers, which have no driver for OpenGL.
 TEST(Tools, GrowPlantsFromTheirDescriptions) {
     const std::filesystem::path sample = sampleDataFolder;
     const auto data = std::filesystem::path(testOutputFolder) / "scratch" / (testName() + ".data");
@@ -73,9 +65,12 @@ TEST(Tools, GrowPlantsFromTheirDescriptions) {
                                            << values << "/></Plant></Plants>";
         return run("makemeadow", {data.string(), "straw"});
     };
+    constexpr const char* drivers = "__EGL_VENDOR_LIBRARY_FILENAMES";
+    setenv(drivers, "/dev/null", true);
     EXPECT_EQ(grow(" Lenght='2'").exitCode, 1);
     EXPECT_EQ(grow(" Count='-1'").exitCode, 1);
     EXPECT_EQ(grow(" Root='yellow'").exitCode, 0);
+    unsetenv(drivers);
     EXPECT_TRUE(std::filesystem::exists(data / "prefab/straw"));
     EXPECT_TRUE(std::filesystem::exists(data / "tex/plant_straw.tex"));
 }
