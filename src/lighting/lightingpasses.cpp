@@ -214,7 +214,9 @@ void CLightmapBuilderScene::lightTexels(uint32_t quantities, uint32_t channel, I
     Pass pass(*this, quantities, channel, object, {}, progress);
     for (const auto& [face, lighting] : faces) {
         if (face >= object.getFaceCount()) continue;  // of a mesh that was refused
-        // Below a roof that the floor meets, there is room in front of it only farther away from the edge.
+        // Below a roof that the floor meets, there is room in front of it only farther away from the edge. But a narrow
+        // face may have that much room only at its other end.
+        constexpr float farthest = 25;  // gaps
         const PlacedFace placed(object, face), inner(object, face, 5);
         const auto light = [&](int32_t x, int32_t y, float u, float v) {
             const auto column = static_cast<uint32_t>(x), row = static_cast<uint32_t>(y);
@@ -223,8 +225,10 @@ void CLightmapBuilderScene::lightTexels(uint32_t quantities, uint32_t channel, I
             if (covered) return;
             covered = 1;
             const CVector3 normal = transformDirection(object.getNormal(face, u, v), object.placement());
-            pass.add(lighting->getTexel(row, column), normal, {placed.pointAt(u, v), &object, face},
-                     inner.pointAt(u, v));
+            const CVector3 place = placed.pointAt(u, v), inwards = inner.pointAt(u, v) - place;
+            const float reach = farthest * gapToEdges(place);
+            pass.add(lighting->getTexel(row, column), normal, {place, &object, face},
+                     place + inwards * (reach / std::max(reach, length(inwards))));
         };
         const auto& [p0, p1, p2] = lighting->corners();
         rasterizeTriangle(p0, p1, p2, [&](int32_t x, int32_t y) {

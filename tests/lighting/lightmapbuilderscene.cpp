@@ -454,6 +454,24 @@ TEST_F(BakeUnderSky, KeepsTheSkyOutOfAnAttic) {
     }
 }
 
+// Light is looked for farther from the edges than its texels lie.
+TEST_F(BakeUnderSky, EndsTheShadeOnANarrowBoardWhereItFalls) {
+    paintSky(0xFFFFFFFF);
+    ILightmapObject& board = bake->add({0, 0, 0}, {0, 0, 4}, {0.02f, 0, 0});
+    bake->add({-2, 0.1f, -2}, {0, 0, 4}, {4, 0, 0});  // hides it up to the middle
+    const std::array<CVector2, 3> halves[] = {{{{0, 0}, {0, 16}, {1, 16}}}, {{{0, 0}, {1, 16}, {1, 0}}}};
+    for (uint32_t half = 0; half < 2; ++half) {
+        CFaceLighting face(halves[half], 1);
+        const CLightmapBuilderScene::TexelFace texels[] = {{half, &face}};
+        bake->scene->lightTexels(allOfFront, 0, board, texels, nullptr);
+        for (uint32_t i = 0; i < face.coverage().size(); ++i) {
+            const uint32_t column = i % face.width(), row = i / face.width();
+            if (!face.coverage()[i] || row == 8) continue;
+            EXPECT_NEAR(face.getTexel(row, column).basisColors[0][2].g, row < 8 ? 0 : 1, 0.1f) << half << ", " << row;
+        }
+    }
+}
+
 TEST_F(BakeUnderSky, LeavesTheFrameOfItsHostOpen) {
     paintSky(0xFFFFFFFF);
     for (const bool inFrame : {false, true}) {
