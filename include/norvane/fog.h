@@ -2,8 +2,8 @@
 
 #include "norvane/host.h"
 
-// The distance fog of a scene: `IScene::setFogType` chooses its kind, `IScene::getFogParameters` gives its values. What
-// is set counts from the next frame on.
+// The distance fog of a scene: `IScene::setFogType` chooses its kind, `IScene::getFogParameters` gives its values.
+// Views take what is set when they are rendered: a map seen from high above can do without.
 
 namespace renderer {
 
