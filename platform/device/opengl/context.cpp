@@ -109,6 +109,7 @@ thread_local HostContext hostContext;
 // neither the host's context nor another device, and cannot do without any: it goes to one that nobody sees.
 thread_local unsigned refusedTurns = 0;
 thread_local EGLContext nobodys = EGL_NO_CONTEXT;
+thread_local EGLDisplay nobodysDisplay = EGL_NO_DISPLAY;
 
 }  // namespace
 
@@ -146,8 +147,10 @@ void Context::makeCurrent() {
         refusedTurns = 0;
         return;
     }
-    if (!nobodys) nobodys = createHandle(ownDisplay());
-    setCurrent(ownDisplay(), nobodys);
+    // A card's driver that is too old may have taken the usual display.
+    if (!nobodys) nobodys = createHandle(nobodysDisplay = ownDisplay());
+    if (!nobodys) nobodys = createHandle(nobodysDisplay = display_);
+    setCurrent(nobodysDisplay, nobodys);
     current = nullptr;
     ++refusedTurns;
     if (!std::exchange(isRefused_, true)) {
@@ -164,7 +167,7 @@ void Context::leaveThread() {
         return;
     }
     setCurrent(eglGetCurrentDisplay(), EGL_NO_CONTEXT);
-    if (nobodys) eglDestroyContext(ownDisplay(), std::exchange(nobodys, EGL_NO_CONTEXT));
+    if (nobodys) eglDestroyContext(nobodysDisplay, std::exchange(nobodys, EGL_NO_CONTEXT));
     hostContext.comeBack();
 }
 

@@ -6,6 +6,7 @@
 #include <epoxy/gl.h>
 
 #include <fstream>
+#include <thread>
 
 namespace {
 
@@ -50,7 +51,14 @@ TEST(Cards, LeaveTheDrawingToTheProcessorWhenTheyFail) {
         const auto context = device::opengl::Context::create();
         if (!context) return false;
         const device::opengl::Context::Turn turn(*context);
-        return eglGetCurrentDisplay() == context->display() && glGetString(GL_RENDERER);
+        if (eglGetCurrentDisplay() != context->display() || !glGetString(GL_RENDERER)) return false;
+        platform::setWarningHook([](auto, auto) {});
+        bool isBorne = false;
+        std::thread([&] {
+            const device::opengl::Context::Turn refused(*context);
+            isBorne = eglGetCurrentContext();
+        }).join();
+        return isBorne;
     };
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     for (const char* fault : {"mute", "idle", "full", "old"}) {
