@@ -2,8 +2,9 @@
 
 #include "norvane/host.h"
 
-// The distance fog of a scene: `IScene::setFogType` chooses its kind, `IScene::getFogParameters` gives its values.
-// Views take what is set when they are rendered: a map seen from high above can do without.
+// The distance fog of a scene: `IScene::setFogType` chooses its kind, `IScene::getFogParameters` gives its values, and
+// each change of the kind begins with new ones. Views take what is set when they are rendered: a map seen from high
+// above can do without.
 
 namespace renderer {
 
