@@ -38,7 +38,7 @@ std::string Element::text() const {
     std::string text = '<' + name();
     for (const std::string& attribute : attributes()) {
         const std::string value = read(attribute.c_str());
-        text += ' ' + attribute + "=\"" + (value.size() > longest ? "..." : value) + '"';
+        text += ' ' + attribute + "=\"" + (value.size() > longest ? value.substr(0, longest) + "..." : value) + '"';
     }
     return text + '>';
 }

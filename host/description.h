@@ -24,7 +24,7 @@ public:
     std::string name() const;
     bool has(const char* attribute) const;
     std::vector<std::string> attributes() const;  // their names
-    std::string text() const;  // as its file has it, by which people find it there; without long values
+    std::string text() const;  // as its file has it, by which people find it there; long values are cut
 
     // An attribute as a number, a bool, a text, a vector, a colour or a matrix. Without a value for those that leave it
     // out, it must be there.

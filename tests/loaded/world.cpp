@@ -230,7 +230,7 @@ TEST(World, SaysWhatIsWrongWithItsDescription) {
         {"models/stool.xml", "Turned", "Torned", "world/models/stool.xml: <Model> has no 'Torned', only: Box Turned"},
         {"models/stool.xml", " profile", " sides=\"9\" profil", "<Turned> has no 'profil', only: material profile"},
         {"models/stool.xml", "profile=\"", "profile=\"x",
-         "<Turned material=\"wood\" profile=\"...\">: 'profile' is missing, or has a value of another"},
+         "profile=\"x0.1, 0; 0.1, 0.4; 0.2, 0.42; 0.2, 0.5; ...\">: 'profile' is missing, or has a value of another"},
         {"models/side.xml", "to=\"2.2, 0, 2\"", "to=\"-1.8, 0, 2\"", "thickness=\"0.4\">: it ends where it begins"},
         {"models/hut.xml", "height=\"2\"", "height=\"2.8\"",
          "thickness=\"0.4\">: an opening does not fit into its wall"},
