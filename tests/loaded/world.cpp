@@ -274,8 +274,9 @@ TEST(World, TellsWhatItPassesOver) {
     replace("light.xml", "<Grid", "<Mirror number=\"1\" at=\"0, 0, 0\" normal=\"0, 1, 0\"/><Grid");
     const auto [exitCode, output] = build(writeWorld(files), "--quick");
     EXPECT_EQ(exitCode, 0) << output;
-    for (const char* line : {"turnstep=\"90\">: 'material' is passed over here",
-                             "<Scenery mirror=\"2\" model=\"ground\">: light.xml has no such <Mirror>"})
+    for (const char* line :
+         {"world/models/hut.xml: <Part material=\"wood\"", "turnstep=\"90\">: 'material' is passed over here",
+          "<Scenery mirror=\"2\" model=\"ground\">: light.xml has no such <Mirror>"})
         EXPECT_NE(output.find(line), std::string::npos) << output;
 }
 

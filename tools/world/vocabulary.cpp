@@ -83,7 +83,7 @@ void requireAmong(std::string_view names, const std::string& name, const std::st
         throw std::runtime_error(owner + " has no '" + name + "'" + (all.empty() ? "" : ", only: " + all));
 }
 
-void requireKnown(const host::Element& element, std::span<const Word> words) {
+void requireKnown(const host::Element& element, std::span<const Word> words, const std::string& path) {
     const std::string name = element.name(), owner = '<' + name + '>';
     const Word& word = *std::ranges::find(words, name, &Word::name);
     std::string attributes(word.attributes);
@@ -91,13 +91,13 @@ void requireKnown(const host::Element& element, std::span<const Word> words) {
     for (const std::string& attribute : element.attributes()) {
         // Documents have said that all elements of models have one.
         if (attribute == "material" && words.front().name == "Model" && !attributes.starts_with(attribute))
-            std::fprintf(stderr, "%s: 'material' is passed over here\n", element.text().c_str());
+            std::fprintf(stderr, "%s: %s: 'material' is passed over here\n", path.c_str(), element.text().c_str());
         else
             requireAmong(attributes, attribute, owner);
     }
     for (const host::Element& child : element.children()) {
         requireAmong(word.children, child.name(), owner);
-        requireKnown(child, words);
+        requireKnown(child, words, path);
     }
 }
 
@@ -108,7 +108,7 @@ host::Description readDescription(IVfs& files, const std::string& path, std::str
     const auto rootOf = [](std::span<const Word> words) { return words.front().name; };
     try {
         requireAmong(root, description.root().name(), "the file");
-        requireKnown(description.root(), *std::ranges::find(vocabularies, root, rootOf));
+        requireKnown(description.root(), *std::ranges::find(vocabularies, root, rootOf), path);
     } catch (const std::exception& error) {
         throw std::runtime_error(path + ": " + error.what());
     }
