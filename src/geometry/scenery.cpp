@@ -92,7 +92,9 @@ bool CScenery<Interface>::importStreams(uint32_t material, const IStreamImport::
     mesh = std::move(imported);
     optimizeAndBuild(material, *mesh);
     data->pages->keepOnly(releaseLightmaps(*data, material));
-    updateLightmaps(*data->pages);
+    const std::vector<bool> used = usedPages();  // unpacking those anew would take longer than all else
+    for (size_t slot = 0; slot < lightmaps_.size(); ++slot)
+        if (slot >= used.size() || !used[slot]) lightmaps_[slot] = {};
     return true;
 }
 

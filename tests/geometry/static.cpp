@@ -355,16 +355,28 @@ TEST(StaticGeometry, IsHitWhereItStands) {
 // Faces come in another order: all that belongs to them has to follow. While they are the same ones, the other
 // materials keep their light.
 TEST(StaticGeometry, TakesNewStreamsWhileItIsShown) {
-    SceneKit kit(SceneKit::recording);
-    const Scenery scenery(kit.geometry, describeField(40, 2));
+    SceneKit kit;
+    kit.addTexture(kit.flatImage(white));
+    const Scenery scenery(kit.geometry, describeField(40, 2, uint64ToBase36(SceneKit::firstTexture) + ".tga"));
     kit.scene->addGeometry(scenery.object.get(), IScene::normal);
+    SceneKit::aim(*kit.createView().getCamera(), {20, 60, 20}, {0, -1, 0}, {0, 0, 1});
+    const LightmapType light = {LightmapType::normalColor};
+    CLightmapsSet& pages = *queryInterface<CSceneryImportData>(scenery.importData.get())->pages;
     for (const uint32_t material : {0u, 1u}) {
         const uint32_t vertexCount = scenery.mesh(material).mesh().vertexCount();
         scenery.mesh(material).light.store(
-            LightmapCoords::UVSet{.type = {}, .coords = std::vector<CVector2>(vertexCount)});
+            LightmapCoords::UVSet{.type = light,
+                                  .lightmap = pages.addLightmap(halfLitPage(), light),
+                                  .coords = std::vector<CVector2>(vertexCount, {0.75f, 0.5f})});
         scenery.mesh(material).light.store(
             LightmapCoords::ValueSet{.type = {}, .values = std::vector<uint32_t>(vertexCount)});
     }
+    scenery.object->rebuildBuffers(scenery.importData.get());
+    const auto litMaterials = [&] {
+        const Picture picture = kit.render();
+        return std::pair(colorAt(picture, 32, 30) == white, colorAt(picture, 32, 18) == white);
+    };
+    EXPECT_EQ(litMaterials(), std::pair(true, true));
 
     std::vector<uint32_t> positions;
     for (const auto& [a, b, c] : scenery.mesh(0).mesh().faces)
@@ -386,7 +398,7 @@ TEST(StaticGeometry, TakesNewStreamsWhileItIsShown) {
     ASSERT_TRUE(import->importStreams(source, scenery.importData.get()));
     EXPECT_EQ(scenery.mesh(0).mesh().elements.size(), 1u);
     EXPECT_EQ(scenery.mesh(0).getExtraDataSize(), 0u);
-    EXPECT_EQ(scenery.mesh(1).light.uvSets.size(), 1u);
+    EXPECT_EQ(litMaterials(), std::pair(false, true));
     source.flip = true;
     ASSERT_TRUE(import->importStreams(source, scenery.importData.get()));
     EXPECT_TRUE(scenery.mesh(1).light.uvSets.empty()) << "faces that were turned round may cast other shadows";
