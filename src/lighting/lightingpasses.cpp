@@ -15,6 +15,7 @@
 
 #include <limits>
 #include <numeric>
+#include <optional>
 #include <tuple>
 
 namespace renderer {
@@ -108,7 +109,8 @@ public:
         scene_.tarvix_->start();
         gatherSurroundings();
         scene_.tarvix_->flush();
-        for (const Texel& texel : texels_) complete(texel);
+        for (size_t i = 0; i < texels_.size(); ++i)
+            complete(texels_[i].record, surroundings_.empty() ? Surroundings() : surroundings_[i]);
         if (progress_) progress_->report(1);
     }
 
@@ -118,8 +120,6 @@ private:
         TexelLighting& record;
         CLightmapLight::Receiver receiver;
         CVector3 lookout;
-        // Of the sky and of light that bounced. It joins the record last, for until then rays add to that.
-        std::array<std::array<ColorRGB, 3>, 2> surroundings = {};
 
         // Seen from there, the surface itself hides what is behind it.
         CVector3 inFrontOf(Side side) const {
@@ -128,34 +128,36 @@ private:
         }
     };
 
+    using Surroundings = std::array<std::array<ColorRGB, 3>, 2>;
+
     uint32_t wanted(Side side) const {
         return quantities_ >> (size_t{side} * LightQuantities::sideBits) & LightQuantities::side;
     }
 
     void gatherSurroundings() {
-        const bool areLit = channel_ == skyChannel || scene_.photons_;
-        for (size_t i = 0; i < texels_.size() && areLit; ++i) {
+        if (channel_ == skyChannel || scene_.photons_) surroundings_.resize(texels_.size());
+        for (size_t i = 0; i < surroundings_.size(); ++i) {
             for (const Side side : {front, reverse}) {
-                if (wanted(side) & LightQuantities::basisColors) gatherSurroundings(texels_[i], side);
+                if (wanted(side) & LightQuantities::basisColors)
+                    gatherSurroundings(texels_[i], side, surroundings_[i][side]);
             }
             if (i % progressStep == 0) reportProgress(static_cast<float>(i) / static_cast<float>(texels_.size()));
         }
         reportProgress(1);
     }
-    void gatherSurroundings(Texel& texel, Side side) const {
+    void gatherSurroundings(const Texel& texel, Side side, std::array<ColorRGB, 3>& colors) const {
         const auto towards = [&](size_t i) { return side == front ? texel.record.basis[i] : -texel.record.basis[i]; };
         for (size_t i = 0; i < 3; ++i) {
             if (channel_ != skyChannel || !(wanted(side) & LightQuantities::basisColor0 << i)) continue;
-            texel.surroundings[side][i] = sky_.measure(texel.inFrontOf(side), towards(i));
+            colors[i] = sky_.measure(texel.inFrontOf(side), towards(i));
         }
         const ColorRGB bounced = scene_.gatherPhotons(texel.receiver.position, towards(2), object_.getGatherRadius());
-        for (ColorRGB& color : texel.surroundings[side]) color += bounced;
+        for (ColorRGB& color : colors) color += bounced;
     }
 
-    static void complete(const Texel& texel) {
-        TexelLighting& record = texel.record;
+    static void complete(TexelLighting& record, const Surroundings& surroundings) {
         for (const Side side : {front, reverse}) {
-            for (size_t i = 0; i < 3; ++i) record.basisColors[side][i] += texel.surroundings[side][i];
+            for (size_t i = 0; i < 3; ++i) record.basisColors[side][i] += surroundings[side][i];
             const float strength = length(record.direction[side]);
             record.direction[side] = strength > 1e-6f ? record.direction[side] / strength : CVector3();
         }
@@ -179,6 +181,9 @@ private:
     std::vector<const CLightmapLight*> lights_;
     SkyLight sky_;
     std::vector<Texel> texels_;
+    // Of the sky and of light that bounced; empty without either. It joins the records last, for until then rays add to
+    // those.
+    std::vector<Surroundings> surroundings_;
     IProgressCallback* progress_;  // or null
     size_t traced_ = 0, expected_ = 0;
     float farthest_ = 0;
@@ -214,10 +219,12 @@ void CLightmapBuilderScene::lightTexels(uint32_t quantities, uint32_t channel, I
     Pass pass(*this, quantities, channel, object, {}, progress);
     for (const auto& [face, lighting] : faces) {
         if (face >= object.getFaceCount()) continue;  // of a mesh that was refused
-        // Below a roof that the floor meets, there is room in front of it only farther away from the edge. But a narrow
-        // face may have that much room only at its other end.
+        const PlacedFace placed(object, face);
+        // Below a roof that the floor meets, the sky is looked for farther away from the edge: only there is room in
+        // front of the floor. But a narrow face may have that much room only at its other end.
         constexpr float farthest = 25;  // gaps
-        const PlacedFace placed(object, face), inner(object, face, 5);
+        std::optional<PlacedFace> inner;
+        if (channel == skyChannel) inner.emplace(object, face, 5);
         const auto light = [&](int32_t x, int32_t y, float u, float v) {
             const auto column = static_cast<uint32_t>(x), row = static_cast<uint32_t>(y);
             if (column >= lighting->width() || row >= lighting->height()) return;
@@ -225,10 +232,14 @@ void CLightmapBuilderScene::lightTexels(uint32_t quantities, uint32_t channel, I
             if (covered) return;
             covered = 1;
             const CVector3 normal = transformDirection(object.getNormal(face, u, v), object.placement());
-            const CVector3 place = placed.pointAt(u, v), inwards = inner.pointAt(u, v) - place;
-            const float reach = farthest * gapToEdges(place);
-            pass.add(lighting->getTexel(row, column), normal, {place, &object, face},
-                     place + inwards * (reach / std::max(reach, length(inwards))));
+            const CVector3 place = placed.pointAt(u, v);
+            CVector3 lookout = place;
+            if (inner) {
+                const CVector3 inwards = inner->pointAt(u, v) - place;
+                const float reach = farthest * gapToEdges(place);
+                lookout += inwards * (reach / std::max(reach, length(inwards)));
+            }
+            pass.add(lighting->getTexel(row, column), normal, {place, &object, face}, lookout);
         };
         const auto& [p0, p1, p2] = lighting->corners();
         rasterizeTriangle(p0, p1, p2, [&](int32_t x, int32_t y) {
