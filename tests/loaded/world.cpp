@@ -197,11 +197,22 @@ TEST(World, TakesNewValuesOfItsEffects) {
     const std::string stool = makeStool();
     EXPECT_TRUE(makeStool() == stool) << "nothing has changed";
 
-    std::string text = read(effects);
-    const std::string_view oak = "<Texture Value=\"OAK\" />";
-    text.replace(text.find(oak), oak.size(), "<Texture Value=\"CLAY\" />");
-    std::ofstream(effects, std::ios::binary) << text;
-    EXPECT_TRUE(makeStool() != stool);
+    const auto replace = [&](std::string_view from, std::string_view to) {
+        std::string text = read(effects);
+        text.replace(text.find(from), from.size(), to);
+        std::ofstream(effects, std::ios::binary) << text;
+    };
+    replace("Texture Value=\"OAK\"", "Texture Value=\"CLAY\"");
+    const std::string clay = makeStool();
+    EXPECT_TRUE(clay != stool);
+
+    std::istringstream journal(read(data / "level/made"));
+    std::ofstream older(data / "level/made");
+    for (std::string line; std::getline(journal, line);)
+        if (line.find("values of") == line.npos) older << line << '\n';
+    older.close();
+    replace("Texture Value=\"CLAY\"", "Texture Value=\"BRICK\"");
+    EXPECT_TRUE(makeStool() != clay) << "the journal does not know what the stool had";
 }
 
 // A host's own picture seldom has smaller ones with it, from which the light of a sky is measured.

@@ -265,12 +265,11 @@ void Workshop::saveContent() {
 void Workshop::install() {
     std::erase_if(made_, [&](const auto& entry) {
         const auto& [name, source] = entry;
-        // Journals without values are older than these: nobody can tell whether they have changed.
-        const uint32_t values = journal_.sourceOf(valuesOf + name);
-        const bool isSame = journal_.sourceOf(name) == source.mesh && (values == 0 || values == source.values) &&
+        // Older journals have no values: nobody can tell whether these have changed, and all is made anew, once.
+        const bool isSame = journal_.sourceOf(name) == source.mesh &&
+                            journal_.sourceOf(valuesOf + name) == source.values &&
                             std::filesystem::exists(data_.folder() / name);
         if (isSame) std::filesystem::remove(work_ / name);
-        if (isSame && values != source.values) journal_.note(valuesOf + name, source.values);
         return isSame;
     });
     constexpr auto replacing =
