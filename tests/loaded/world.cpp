@@ -215,6 +215,27 @@ TEST(World, TakesNewValuesOfItsEffects) {
     EXPECT_TRUE(makeStool() != clay) << "the journal does not know what the stool had";
 }
 
+TEST(World, IsMadeOnceWhereSceneryBecomesAMeadow) {
+    auto files = hut;
+    files["red.png"] = paint(0xFF, 0, 0);
+    const std::filesystem::path data = writeWorld(files);
+    std::filesystem::create_directories(data / "prefab");
+    std::filesystem::copy_file(std::filesystem::path(sampleDataFolder) / "prefab/grass", data / "prefab/grass");
+    EXPECT_EQ(build(data, "--quick").exitCode, 0);
+
+    std::string& things = files.at("things.xml");
+    const std::string_view scenery = R"(<Scenery model="ground"/>)";
+    things.replace(things.find(scenery), scenery.size(),
+                   R"(<Meadow model="ground" picture="red.png" sway="0" speed="0"><Plant color="FF0000" prefab="grass"/>
+                      </Meadow>)");
+    std::ofstream(data / "world/things.xml") << things;
+    for (const bool isNew : {true, false}) {
+        const Answer answer = build(data, "--quick");
+        EXPECT_EQ(answer.exitCode, 0) << answer.text;
+        EXPECT_EQ(answer.text.find("light of ground") != std::string::npos, isNew) << answer.text;
+    }
+}
+
 // A host's own picture seldom has smaller ones with it, from which the light of a sky is measured.
 TEST(World, IsLitByAnySquareSky) {
     auto files = hut;

@@ -278,7 +278,7 @@ void Workshop::install() {
         std::filesystem::copy(work_ / folder, data_.folder() / folder, replacing);
     for (const auto& [name, source] : made_) {
         journal_.note(name, source.mesh);
-        if (source.values != 0) journal_.note(valuesOf + name, source.values);
+        journal_.note(valuesOf + name, source.values);
         const std::string lost = std::string(lightOf) + std::filesystem::path(name).filename().string();
         journal_.forget([&](const std::string& known) { return known == lost; });
     }
