@@ -272,10 +272,10 @@ TEST(World, SaysWhatIsWrongWithItsDescription) {
         {"models/puppet.xml", "parent=\"body", "parent=\"tail", "there is no bone 'tail' above"},
         {"things.xml", "\"ground\"", "\"grounds\"", "there is no file world/models/grounds.xml"},
         {"things.xml", "step", "stpe", "world/things.xml: <Thing> has no 'stpe', only: model at turn count step"},
-        {"things.xml", "<Building",
-         R"(<Meadow model="ground" picture="red.png" sway="0" speed="0"><Plant color="FF0000" prefab="rose"/></Meadow>
-            <Building)",
+        {"things.xml", R"(<Scenery model="ground"/>)",
+         R"(<Meadow model="ground" picture="red.png" sway="0" speed="0"><Plant color="FF0000" prefab="rose"/></Meadow>)",
          "there is no prefab of a plant 'rose'"},
+        {"things.xml", "Scenery model=\"ground", "Scenery model=\"hut", "the <Building> has a file of this name"},
         {"things.xml", "Thing model=\"stool", "Thing model=\"puppet", "the model 'puppet' has bones"},
         {"things.xml", "model=\"puppet", "model=\"stool", "the model 'stool' has no bones"},
         {"light.xml", "range", "rnage", "world/light.xml: <Lamp> has no 'rnage', only: at color range"},

@@ -169,8 +169,6 @@ void Workshop::makeMeadow(const host::Element& description) {
     meadow->setAmplitude(description.get<float>("sway"));
     meadow->setSpeed(description.get<float>("speed"));
 
-    if (made_.contains("level/" + place_ + model))  // its file would take the place of another
-        throw std::runtime_error("the model '" + model + "' is in use: a meadow needs one of its own");
     const ReleasePtr<IXmlWriterNode> node(content_.root()->addChild(u"Meadow"));
     node->setAttributeString(u"file", utf8ToWide(model).c_str());
     CMemoryWriteStream stream;
@@ -235,9 +233,24 @@ void Workshop::makeFloor(const host::Element& area) {
     memoryToFile((work_ / "level" / place_ / "floor").u16string(), stream.bytes);
 }
 
+// Files in the folder "level" have the names of their models, but for two.
+void requireOwnFiles(const host::Element& things, bool hasFloor) {
+    std::map<std::string, std::string> owners = {{"light", "Grid"}};
+    if (hasFloor) owners["floor"] = "Floor";
+    for (const std::string kind : {"Building", "Scenery", "Meadow"}) {
+        for (const host::Element& element : things.children(kind)) {
+            const auto [owner, isNew] = owners.try_emplace(element.get<std::string>("model"), kind);
+            if (!isNew && (owner->second != kind || kind == "Meadow"))
+                throw std::runtime_error(element.text() + ": the <" + owner->second +
+                                         "> has a file of this name, too: it needs another model");
+        }
+    }
+}
+
 void Workshop::makeAll() {
     const host::Description things = readDescription(data_, "world/" + place_ + "things.xml", "Things");
     const host::Description walk = readWalk(data_, place_);
+    requireOwnFiles(things.root(), !walk.root().children("Floor").empty());
     // Light is baked after all else, but mistakes in its description are known before.
     const host::Description light = readDescription(data_, "world/" + place_ + "light.xml", "Light");
     light.root().child("Grid");
