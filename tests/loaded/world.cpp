@@ -35,7 +35,7 @@ const std::map<std::string, std::string> hut = {
      R"(<Model><Wall material="stone" from="-1.8, 0, 2" to="2.2, 0, 2" height="3" thickness="0.4"/></Model>)"},
     {"models/ground.xml", R"(<Model><Box material="stone" from="-9, -1, -9" to="9, 0, 9"/></Model>)"},
     {"models/stool.xml", R"(<Model><Turned material="wood" profile="0.1, 0; 0.1, 0.4; 0.2, 0.42; 0.2, 0.5; 0, 0.5"/>
-        </Model>)"},
+        <Books material="wood" from="-0.1, 0.5, -0.1" to="0.1, 0.7, 0.1" seed="-7"/></Model>)"},
     {"models/puppet.xml", R"(<Model><Bone name="body" from="0, 0, 0" to="0, 1, 0"/>
         <Bone name="head" parent="body" from="0, 1, 0" to="0, 1.5, 0"/>
         <Lofted material="wood" bones="body, head"><Ring at="0, 0, 0" size="0.2, 0.2"/><Ring at="0, 1, 0" size="0.2, 0.1"/>

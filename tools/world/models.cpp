@@ -64,9 +64,15 @@ void addLofted(MeshBuilder& builder, const host::Element& element) {
     shapes::addLofted(builder, loft);
 }
 
+// Whatever number people choose, also a negative one.
+uint32_t readSeed(const host::Element& element) {
+    const bool isNegative = element.get<std::string>("seed", "").starts_with('-');
+    return isNegative ? static_cast<uint32_t>(element.get<int32_t>("seed")) : element.get("seed", 1u);
+}
+
 void addBooks(MeshBuilder& builder, const host::Element& element) {
     builder.beginPiece(element.get<std::string>("material"));
-    shapes::addBooks(builder, readSpace(element), element.get("seed", 1u));
+    shapes::addBooks(builder, readSpace(element), readSeed(element));
 }
 
 void addCrown(MeshBuilder& builder, const host::Element& element) {
@@ -75,7 +81,7 @@ void addCrown(MeshBuilder& builder, const host::Element& element) {
                                .widest = element.get("widest", 0.5f),
                                .twigs = element.get<uint32_t>("twigs"),
                                .size = element.get<float>("size"),
-                               .seed = element.get("seed", 1u)});
+                               .seed = readSeed(element)});
 }
 
 void addSlab(MeshBuilder& builder, const host::Element& element) {
