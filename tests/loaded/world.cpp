@@ -268,6 +268,8 @@ TEST(World, SaysWhatIsWrongWithItsDescription) {
          "thickness=\"0.4\">: an opening does not fit into its wall"},
         {"models/hut.xml", "count=\"3\"", "count=\"-3\"", "'count' is missing, or has a value of another kind"},
         {"models/side.xml", "<Wall", "<Part model=\"side\"/><Wall", "the model 'side' is a part of itself"},
+        {"models/ground.xml", "Box material=\"stone\" from=\"-9, -1, -9\" to=\"9, 0, 9\"",
+         "Lamp color=\"1, 1, 1\" range=\"1\"", "ground: invalid mesh"},
         {"models/puppet.xml", "bones=\"body", "bones=\"tail", "puppet: there is no bone 'tail' above"},
         {"models/puppet.xml", "parent=\"body", "parent=\"tail", "there is no bone 'tail' above"},
         {"things.xml", "\"ground\"", "\"grounds\"", "there is no file world/models/grounds.xml"},

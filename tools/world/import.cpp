@@ -178,14 +178,14 @@ void Importer::importPrefab(const std::string& name, const Mesh& mesh) {
     }
 }
 
-Importer::Scenery Importer::importStatic(const Mesh& mesh) {
+Importer::Scenery Importer::importStatic(const std::string& name, const Mesh& mesh) {
     const std::string description = describe(mesh);
     CMemoryReadStream source(description);
     IGeneric* importData = nullptr;
     Scenery scenery;
     scenery.geometry.reset(renderer_->createGeometryStatic(&source, nullptr, &host_.sink, &importData));
     scenery.importData.reset(importData);
-    if (!scenery.geometry) fail("the scenery");
+    if (!scenery.geometry) fail(name);
     setMaterials(*scenery.geometry->getMaterials(), mesh, importData);
     return scenery;
 }

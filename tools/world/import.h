@@ -27,7 +27,7 @@ public:
         ReleasePtr<renderer::IGeometryScenery> geometry;
         ReleasePtr<IGeneric> importData;
     };
-    Scenery importStatic(const Mesh& mesh);
+    Scenery importStatic(const std::string& name, const Mesh& mesh);
     // With rooms, which its portals divide.
     Scenery importLevel(const Mesh& mesh);
 

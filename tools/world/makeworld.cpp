@@ -124,7 +124,7 @@ void Workshop::makeScenery(const host::Element& description) {
     const auto model = description.get<std::string>("model");
     tell(model);
     const Mesh mesh = description.get("solid", true) ? build(model) : models_.build(model);
-    const Importer::Scenery scenery = importer_.importStatic(mesh);
+    const Importer::Scenery scenery = importer_.importStatic(model, mesh);
     made_["level/" + place_ + model] = {importer_.hash(mesh), importer_.hashValues(mesh)};
     if (description.has("mirror")) {
         auto* const pictures = queryInterface<renderer::ISceneRenderList>(scenery.geometry.get());
