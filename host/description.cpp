@@ -37,8 +37,13 @@ std::string Element::text() const {
     constexpr size_t longest = 40;
     std::string text = '<' + name();
     for (const std::string& attribute : attributes()) {
-        const std::string value = read(attribute.c_str());
-        text += ' ' + attribute + "=\"" + (value.size() > longest ? value.substr(0, longest) + "..." : value) + '"';
+        std::string value = read(attribute.c_str());
+        if (value.size() > longest) {
+            size_t end = longest;
+            while ((value[end] & 0xC0) == 0x80) --end;  // half a character is no UTF-8
+            value.replace(end, value.npos, "...");
+        }
+        text += ' ' + attribute + "=\"" + value + '"';
     }
     return text + '>';
 }
