@@ -95,6 +95,7 @@ void RendererDevice::explainSize(uint32_t width, uint32_t height) const {
 void RendererDevice::logAdapter() const {
     D3DADAPTER_IDENTIFIER9 adapter;
     if (FAILED(direct3D_->GetAdapterIdentifier(D3DADAPTER_DEFAULT, 0, &adapter))) return;
+    if (!*adapter.Driver) return log("Driver: none has OpenGL 4.5", LogLevel::information);
     const uint64_t version = static_cast<uint64_t>(adapter.DriverVersion.QuadPart);
     std::string versionText;
     for (int shift = 48; shift >= 0; shift -= 16)

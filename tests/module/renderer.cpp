@@ -45,6 +45,18 @@ TEST(Factory, TellsWhyARendererCannotStart) {
     EXPECT_EQ(host.sink.texts[0], u"invalid Shaders 'legacy' value (0x0, The function completed successfully)");
 }
 
+// In a process of its own: what draws is found once.
+TEST(Factory, TellsThatThereIsNoDriver) {
+    const auto start = [] {
+        setenv("__EGL_VENDOR_LIBRARY_FILENAMES", "/dev/null", 1);
+        TestHost host(u"<renderer/>");
+        const bool starts = host.createRenderer() || factory().createRendererDesc();
+        std::_Exit(starts || host.failure().empty() || !host.logger.contains("none has OpenGL 4.5"));
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(start(), testing::ExitedWithCode(0), "");
+}
+
 TEST(Factory, TellsThatTheWindowIsNotThere) {
     TestHost host;
     EXPECT_TRUE(host.Host::createRenderer(factory(), {.width = 64, .height = 48}, 1));
