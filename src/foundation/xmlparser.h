@@ -21,7 +21,7 @@ public:
     // Of texts, and of all that references have brought into them.
     struct Size {
         uint64_t elements = 0, characters = 0;
-        uint64_t passed = 0;  // characters that were compared on the way to what references name
+        uint64_t passed = 0;  // what the way to what references name took, in comparisons of characters
     };
 
     // `sourceName` stands in messages. Throws xml::parse_error and, for what is wrong with references,
