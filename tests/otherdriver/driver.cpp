@@ -1,6 +1,7 @@
 // Plays the driver of a graphics card beside Mesa's, which does its work: it knows X11's display and its own card, and
 // none without either. That is how NVIDIA's driver is found. CARD_FAULT lets it tell nothing of itself ("mute"), refuse
-// to draw ("idle"), have room for one context alone ("full"), or know no OpenGL 4.5, but every display ("old").
+// to draw ("idle"), have room for one context alone ("full"), also where it knows every display ("crowded"), or know no
+// OpenGL 4.5, but every display ("old").
 
 #include <dlfcn.h>
 #include <EGL/egl.h>
@@ -30,7 +31,7 @@ bool has(std::string_view fault) {
 EGLContext createContext(EGLDisplay display, EGLConfig config, EGLContext shared, const EGLint* attributes) {
     static bool isFirst = true;
     if (has("old")) return EGL_NO_CONTEXT;
-    if (!std::exchange(isFirst, false) && has("full")) return EGL_NO_CONTEXT;
+    if (!std::exchange(isFirst, false) && (has("full") || has("crowded"))) return EGL_NO_CONTEXT;
     return find<decltype(&createContext)>("eglCreateContext")(display, config, shared, attributes);
 }
 
@@ -56,9 +57,10 @@ const char* queryDeviceString(EGLDeviceEXT /*device*/, EGLint name) {
 }
 
 EGLDisplay getPlatformDisplay(EGLenum platform, void* native, const EGLAttrib* attributes) {
-    if (platform == EGL_PLATFORM_X11_EXT || (has("old") && platform != EGL_PLATFORM_DEVICE_EXT))
+    const bool knowsAll = has("old") || has("crowded");
+    if (platform == EGL_PLATFORM_X11_EXT || (knowsAll && platform != EGL_PLATFORM_DEVICE_EXT))
         return mesa.getPlatformDisplay(platform, native, attributes);
-    if (has("old") || platform != EGL_PLATFORM_DEVICE_EXT || native != &card) return EGL_NO_DISPLAY;
+    if (knowsAll || platform != EGL_PLATFORM_DEVICE_EXT || native != &card) return EGL_NO_DISPLAY;
     EGLDeviceEXT processor = nullptr;
     EGLint count = 0;
     find<PFNEGLQUERYDEVICESEXTPROC>("eglQueryDevicesEXT")(1, &processor, &count);

@@ -50,7 +50,7 @@ bool knowsDevices() {
 }
 
 // NVIDIA's driver draws without a screen only where it is told the card. Mesa offers the processor as one, too, which
-// helps where the card's driver is too old and takes all other displays.
+// helps where the card's driver takes all other displays and is too old, or full.
 EGLDisplay devicesDisplay(bool isProcessor) {
     if (!knowsDevices()) return EGL_NO_DISPLAY;
     EGLDeviceEXT devices[16];
@@ -126,7 +126,10 @@ std::unique_ptr<Context> Context::create() {
     }
     auto context = createOn(identity().display);
     // A card may have no room for another one, or have gone with its screen.
-    if (!context && isCard(identity())) context = createOn(ownDisplay());
+    if (!context && isCard(identity())) {
+        context = createOn(ownDisplay());
+        if (!context) context = createOn(devicesDisplay(true));
+    }
     return context;
 }
 

@@ -61,7 +61,7 @@ TEST(Cards, LeaveTheDrawingToTheProcessorWhenTheyFail) {
         return isBorne;
     };
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    for (const char* fault : {"mute", "idle", "full", "old"}) {
+    for (const char* fault : {"mute", "idle", "full", "crowded", "old"}) {
         EXPECT_EXIT(std::_Exit(!draws(fault)), testing::ExitedWithCode(0), "") << fault;
     }
 }
