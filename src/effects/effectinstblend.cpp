@@ -12,16 +12,18 @@ namespace renderer {
 namespace {
 
 // How high above the ground a decal may lie, as part of the eye's height above it. It is little for the decal's size,
-// too: or the foot of a curtain is one to those who look down from a tower. Far away, depths are not that exact.
+// too: or the foot of a curtain is one to those who look down from a tower. But the mark of a bullet lies no lower than
+// a carpet. Far away, depths are not that exact.
 float findDecalHeight(const CObb3D& box, const CVector3& eye) {
     constexpr float least = 0.002f, most = 0.05f, ofSize = 0.12f;
+    constexpr float ofSmallest = 0.015f;  // in the world
     const auto [x, y, z] = 2 * box.extents;
     const CVector3 sides = {y * z, z * x, x * y};
     const float largest = std::max({sides.x, sides.y, sides.z});
     // Above the plane of what is flat, from the middle of what is round
     const CVector3 way = alongAxes(box, eye - box.center);
     const float eyeHeight = length(eachComponent(std::multiplies(), sides / largest, way));
-    return std::max(least, std::min(most, ofSize * std::sqrt(largest) / eyeHeight));
+    return std::max(least, std::min(most, std::max(ofSmallest, ofSize * std::sqrt(largest)) / eyeHeight));
 }
 
 }  // namespace

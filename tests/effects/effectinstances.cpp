@@ -271,7 +271,7 @@ TEST_F(DrawnInstances, ShowNoShadowsWhereTheyAreSeenThrough) {
 }
 
 // Panes may stand close to a wall, and the eye far away. One mesh may have both decals and panes before them, and reach
-// behind the eye.
+// behind the eye. The smallest decals are marks of bullets.
 TEST_F(DrawnInstances, ShareTheShadowsOfWhatTheyLieOn) {
     const TestLight sun({0, 0, -1, 0}, {1, 1, 1, 0});
     CReceiverLightSet lights;
@@ -280,18 +280,27 @@ TEST_F(DrawnInstances, ShareTheShadowsOfWhatTheyLieOn) {
     const struct {
         std::vector<float> places;
         D3DCOLOR seen;
-    } cases[] = {{{4.98f}, 0xFF007F00}, {{4.65f}, 0xFF807F00}, {{4.98f, 0}, 0xFFC03F00}, {{3.5f, -5}, 0xFF807F00}};
-    for (const auto& [places, seen] : cases) {
+        float eye = -4, halfSize = 1;
+    } cases[] = {{{4.98f}, 0xFF007F00},
+                 {{4.65f}, 0xFF807F00},
+                 {{4.98f, 0}, 0xFFC03F00},
+                 {{3.5f, -5}, 0xFF807F00},
+                 {{4.99f}, 0xFF007F00, 3.5f, 0.02f}};
+    for (const auto& [places, seen, eye, halfSize] : cases) {
         TestMesh mesh;
-        for (const float place : places)
-            for (TestCorner corner : makeQuad()) corner.position.z = place, mesh.push_back(corner);
+        for (const float place : places) {
+            for (TestCorner corner : makeQuad()) {
+                corner.position = {halfSize * corner.position.x, halfSize * corner.position.y, place};
+                mesh.push_back(corner);
+            }
+        }
         Graph graph;
         graph.add(201, {{graph.add(150, {graph.color(red)})}, graph.number(0.5f)});
         graph.set<int32_t>("Blending", 1);
         Thing paint(effects, graph, mesh);
         paint.instance->setLights(lights, false);
         paint.surface.sceneImage = core.internals().black();
-        EXPECT_EQ(drawMiddle({&wall, &paint}, lookFrom(-4)), seen) << places.size() << " " << places[0];
+        EXPECT_EQ(drawMiddle({&wall, &paint}, lookFrom(eye)), seen) << places.size() << " " << places[0];
     }
 }
 
