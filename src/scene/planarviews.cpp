@@ -108,11 +108,9 @@ void CPlanarViews::createTargets(Entry& entry) {
 // The scene's lists
 
 void CPlanarViews::addSceneRender(CSceneRender& sceneRender) {
-    for (const auto& entry : entries_) {
-        if (entry->identifier != sceneRender.identifier()) continue;
-        entry->sceneRender = &sceneRender;
-        createTargets(*entry);
-    }
+    for (const auto& entry : entries_)
+        if (entry->identifier == sceneRender.identifier()) entry->sceneRender = &sceneRender;
+    changeSceneRender(sceneRender);  // there may be targets for another one
 }
 
 void CPlanarViews::changeSceneRender(CSceneRender& sceneRender) {

@@ -143,8 +143,10 @@ TEST_F(PlanarViews, FollowTheScene) {
     EXPECT_TRUE(early->getTexture(picture));
     const ReleasePtr<ISceneRender> copy(scenes.createSceneRender(9));
     scene->addSceneRender(copy.get());
+    EXPECT_EQ(sizeOf(early->getTexture(picture)), std::pair(64u, 48u)) << "it is larger than the first one";
     scene->removeSceneRender(copy.get());
-    EXPECT_TRUE(early->getTexture(picture)) << "the first one is still there";
+    ASSERT_TRUE(early->getTexture(picture)) << "the first one is still there";
+    EXPECT_EQ(sizeOf(early->getTexture(picture)), std::pair(8u, 6u));
     scene->removeSceneRender(late.get());
     EXPECT_FALSE(early->getTexture(picture));
     render();
