@@ -15,6 +15,9 @@ CMatrix4 setPerspectiveInfinite(float fieldOfView, float aspect, float near);
 // mirrors and water, where the camera stands behind the plane.
 void applyObliqueClipPlane(CMatrix4& projection, const CPlane3D& viewPlane);
 
+// From a thing's own space to the screen. All that draws the thing takes this one: no other has equal depths.
+CMatrix4 findWorldViewProjection(const CMatrix& world, const CMatrix4& viewProjection);
+
 CViewFrustum setupViewFrustum(const CMatrix& view, const CMatrix4& projection);
 
 // From -1 to 1 across the view, and beyond it.

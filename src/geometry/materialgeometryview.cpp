@@ -2,26 +2,12 @@
 
 #include "core/core.h"
 #include "geomath/boxtests.h"
+#include "geomath/viewfrustum.h"
 #include "scene/scene.h"
 #include "scene/scenes.h"
 #include "scene/sceneview.h"
 
 namespace renderer {
-
-namespace {
-
-// Some kilometres from the origin, the places of a thing and of the camera almost cancel each other out. With the
-// digits of floats, what lies a centimetre before a wall would be behind it.
-CMatrix4 findWorldViewProjection(const CMatrix& world, const CMatrix4& viewProjection) {
-    CMatrix4 result = multiplyMatrix4(expandAffineMatrix(world), viewProjection);
-    const auto& [x, y, z] = world.rows[3];
-    const auto& m = viewProjection.m;
-    for (int c = 0; c < 4; ++c)
-        result.m[3][c] = static_cast<float>(double{x} * m[0][c] + double{y} * m[1][c] + double{z} * m[2][c] + m[3][c]);
-    return result;
-}
-
-}  // namespace
 
 CLitGeometryView::CLitGeometryView(CSceneView& sceneView, List& list) : CGeometryView(sceneView), list_(list) {
     list_.push_back(this);

@@ -31,7 +31,7 @@ CDrawing::CDrawing(CAuxGeometryManager& shapes, ICamera& camera) : shapes_(shape
 }
 
 CMatrix4 CDrawing::projectionOf(const CMatrix& world) const {
-    return multiplyMatrix4(expandAffineMatrix(world), viewProjection_);
+    return findWorldViewProjection(world, viewProjection_);
 }
 
 IRenderer* CDrawing::getRenderer() {

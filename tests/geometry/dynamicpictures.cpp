@@ -141,3 +141,37 @@ TEST(DynamicPicture, IsSeenBeforeWhatItLiesOnFarFromTheOrigin) {
     }
     EXPECT_EQ(wrong, 0) << "of 20";
 }
+
+// As editors show what was selected.
+TEST(DynamicPicture, IsCoveredByAShapeOfItsForm) {
+    struct Selection final : ISceneView::IRenderCallback {
+        void* query(uint32_t) override { return nullptr; }
+        void drawNormal() override {
+            const ReleasePtr<IDrawing> drawing(kit.overlay.createDrawing(*kit.view->getCamera()));
+            shape->draw(drawing.get(), {}, place, false);
+        }
+        void drawRBuffer() override {}
+
+        SquareKit kit;
+        ReleasePtr<IAuxGeomMesh> shape;
+        CMatrix place;
+    } selection;
+    SquareKit& kit = selection.kit;
+    kit.addSquare({});
+    constexpr CVector3 corners[] = {{-1, 1, 0}, {1, 1, 0}, {1, -1, 0}, {-1, -1, 0}};
+    constexpr uint32_t faces[] = {0, 1, 2, 0, 2, 3};
+    selection.shape.reset(kit.overlay.shapes().createMesh32(4, corners, 2, faces, sizeof(CVector3)));
+    int uncovered = 0;
+    for (int i = 0; i < 20; ++i) {
+        const float angle = 0.05f * static_cast<float>(i), sine = std::sin(angle), cosine = std::cos(angle);
+        const CVector3 eye = {13.7f * static_cast<float>(i), 2, -11.3f * static_cast<float>(i)};
+        selection.place = {{{cosine, 0, -sine}, {0, 1, 0}, {sine, 0, cosine}, eye + CVector3{0.3f, 0.2f, 7}}};
+        kit.object->setWorldMatrix(selection.place);
+        kit.aim(*kit.view->getCamera(), eye, {0, 0, 1});
+        EXPECT_TRUE(kit.isDrawnAt(32, 24));
+        const Picture picture = kit.render({.callback = &selection});
+        for (uint32_t y = 0; y < picture.height; ++y)
+            for (uint32_t x = 0; x < picture.width; ++x) uncovered += colorAt(picture, x, y) != kit.black;
+    }
+    EXPECT_EQ(uncovered, 0) << "pixels";
+}
