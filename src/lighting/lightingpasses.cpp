@@ -15,7 +15,6 @@
 
 #include <limits>
 #include <numeric>
-#include <optional>
 #include <tuple>
 
 namespace renderer {
@@ -89,13 +88,12 @@ public:
           progress_(progress),
           guard_(*scene.tarvix_) {}
 
-    // Light from the lamps is under way to it from now on. The surroundings are seen from in front of `lookout`.
-    void add(TexelLighting& record, const CVector3& normal, const CLightmapLight::Receiver& receiver,
-             const CVector3& lookout) {
+    // Light from the lamps is under way to it from now on.
+    void add(TexelLighting& record, const CVector3& normal, const CLightmapLight::Receiver& receiver) {
         const auto [tangent, bitangent] = buildOrthonormalBasis(normal);
         record = {};
         record.basis = {tangent, bitangent, normal};
-        const Texel& texel = texels_.emplace_back(record, receiver, lookout);
+        const Texel& texel = texels_.emplace_back(record, receiver);
         const auto light = [&](const CLightmapLight::Receiver& place, bool lightsFront, bool lightsReverse) {
             for (const CLightmapLight* lamp : lights_)
                 expected_ += lamp->litAll(record, *scene_.tarvix_, place, lightsFront, lightsReverse, this);
@@ -119,12 +117,11 @@ private:
     struct Texel {
         TexelLighting& record;
         CLightmapLight::Receiver receiver;
-        CVector3 lookout;
 
         // Seen from there, the surface itself hides what is behind it.
         CVector3 inFrontOf(Side side) const {
-            const float gap = gapToEdges(lookout);
-            return lookout + record.basis[2] * (side == front ? gap : -gap);
+            const float gap = gapToEdges(receiver.position);
+            return receiver.position + record.basis[2] * (side == front ? gap : -gap);
         }
     };
 
@@ -219,12 +216,11 @@ void CLightmapBuilderScene::lightTexels(uint32_t quantities, uint32_t channel, I
     Pass pass(*this, quantities, channel, object, {}, progress);
     for (const auto& [face, lighting] : faces) {
         if (face >= object.getFaceCount()) continue;  // of a mesh that was refused
-        const PlacedFace placed(object, face);
-        // Below a roof that the floor meets, the sky is looked for farther away from the edge: only there is room in
-        // front of the floor. But a narrow face may have that much room only at its other end.
+        // Rays start a little off the face, and the sky is seen from in front of it. Where a floor meets its roof,
+        // there is room for that only farther away from the edge. But a narrow face may have that much room only at its
+        // other end.
         constexpr float farthest = 25;  // gaps
-        std::optional<PlacedFace> inner;
-        if (channel == skyChannel) inner.emplace(object, face, 5);
+        const PlacedFace placed(object, face), inner(object, face, 5);
         const auto light = [&](int32_t x, int32_t y, float u, float v) {
             const auto column = static_cast<uint32_t>(x), row = static_cast<uint32_t>(y);
             if (column >= lighting->width() || row >= lighting->height()) return;
@@ -232,14 +228,10 @@ void CLightmapBuilderScene::lightTexels(uint32_t quantities, uint32_t channel, I
             if (covered) return;
             covered = 1;
             const CVector3 normal = transformDirection(object.getNormal(face, u, v), object.placement());
-            const CVector3 place = placed.pointAt(u, v);
-            CVector3 lookout = place;
-            if (inner) {
-                const CVector3 inwards = inner->pointAt(u, v) - place;
-                const float reach = farthest * gapToEdges(place);
-                lookout += inwards * (reach / std::max(reach, length(inwards)));
-            }
-            pass.add(lighting->getTexel(row, column), normal, {place, &object, face}, lookout);
+            const CVector3 place = placed.pointAt(u, v), inwards = inner.pointAt(u, v) - place;
+            const float reach = farthest * gapToEdges(place);
+            pass.add(lighting->getTexel(row, column), normal,
+                     {place + inwards * (reach / std::max(reach, length(inwards))), &object, face});
         };
         const auto& [p0, p1, p2] = lighting->corners();
         rasterizeTriangle(p0, p1, p2, [&](int32_t x, int32_t y) {
@@ -338,7 +330,7 @@ void CLightmapBuilderScene::lightVertexRecords(uint32_t quantities, uint32_t cha
     const std::vector<CVector3> places = placeVertices(object, {positions, records.size()}, normals);
     Pass pass(*this, quantities, channel, object, uses, nullptr);
     for (size_t i = 0; i < records.size(); ++i)
-        pass.add(records[i], transformDirection(normals[i], object.placement()), {places[i]}, places[i]);
+        pass.add(records[i], transformDirection(normals[i], object.placement()), {places[i]});
     pass.finish();
 }
 

@@ -53,6 +53,14 @@ struct Bake {
                 &add({-side, 0, -side}, x, y, 1, white), &add({-side, 0, side}, y, x, 1, white)};
     }
 
+    // A closed one in one piece, 4 wide and 8 long. All its normals are those of the floor, its first two faces.
+    ILightmapObject& addAttic(float slope) {
+        const float ridge = 2 * slope;
+        const CVector3 corners[] = {{-2, 0, -4}, {-2, 0, 4}, {2, 0, 4}, {2, 0, -4}, {0, ridge, -4}, {0, ridge, 4}};
+        constexpr uint32_t faces[] = {0, 1, 2, 0, 2, 3, 0, 4, 5, 0, 5, 1, 3, 5, 4, 3, 2, 5, 0, 3, 4, 1, 5, 2};
+        return *scene->addObject(6, corners, 8, faces, {}, new PlainSampler(1, {1, 1, 1}, up));
+    }
+
     // All texels of the object's faces, `edge` of them along each side.
     std::vector<TexelLighting> light(ILightmapObject& object, float edge, uint32_t quantities = allOfFront,
                                      uint32_t channel = 0, IProgressCallback* progress = nullptr) {
@@ -67,6 +75,21 @@ struct Bake {
                 if (face->coverage()[i]) texels.push_back(face->getTexel(i / face->width(), i % face->width()));
         }
         return texels;
+    }
+
+    // The vertices of the object, for each face anew.
+    std::vector<TexelLighting> lightCorners(ILightmapObject& object) {
+        IBaseMesh& mesh = *queryInterface<IBaseMesh>(&object);
+        std::vector<TexelLighting> vertices(size_t{3} * mesh.getFaceCount());
+        for (size_t first = 0; first < vertices.size(); first += 3) {
+            std::array<CVector3, 3> corners;
+            for (size_t i = 0; i < 3; ++i) corners[i] = mesh.getVertices()[mesh.getFaces()[first + i]];
+            const auto& [a, b, c] = corners;
+            const std::vector<CVector3> normals(3, normalizeVector3(cross(b - a, c - a)));
+            scene->lightVertexRecords(allOfFront, 0, object, std::span(vertices).subspan(first, 3), corners.data(),
+                                      normals.data());
+        }
+        return vertices;
     }
 
     host::ErrorSink errors;
@@ -215,23 +238,12 @@ TEST_F(BakeWithoutSky, KeepsTheSunFromTheCornersOfAClosedRoom) {
 
 // What is in front of the floor is beyond the roof, where these meet.
 TEST_F(BakeWithoutSky, KeepsTheSunOutOfAnAttic) {
-    for (const float slope : {0.5f, 1.0f, 1.7f, 4.0f}) {
-        const float ridge = 2 * slope;
-        const CVector3 corners[] = {{-2, 0, -4}, {-2, 0, 4}, {2, 0, 4}, {2, 0, -4}, {0, ridge, -4}, {0, ridge, 4}};
-        constexpr std::array<uint32_t, 3> faces[] = {{0, 1, 2}, {0, 2, 3}, {0, 4, 5}, {0, 5, 1},
-                                                     {3, 5, 4}, {3, 2, 5}, {0, 3, 4}, {1, 5, 2}};
-        ILightmapObject& attic =
-            *bake.scene->addObject(6, corners, 8, faces[0].data(), {}, new PlainSampler(1, {1, 1, 1}, up));
-        bake.scene->addDirectionalLight("noon", normalizeVector3({0.2f, -1, 0.1f}), {1, 1, 1}, 1, 0, 0);
-        bake.scene->addDirectionalLight("evening", normalizeVector3({1, -0.5f, 0.25f}), {1, 1, 1}, 1, 0, 0);
-        for (const auto& [a, b, c] : faces) {
-            const CVector3 positions[] = {corners[a], corners[b], corners[c]};
-            const std::vector<CVector3> normals(
-                3, normalizeVector3(cross(corners[b] - corners[a], corners[c] - corners[a])));
-            std::array<TexelLighting, 3> vertices;
-            bake.scene->lightVertexRecords(allOfFront, 0, attic, vertices, positions, normals.data());
-            for (const TexelLighting& vertex : vertices) EXPECT_EQ(vertex.allColor[0], ColorRGB()) << slope;
-        }
+    bake.scene->addDirectionalLight("noon", normalizeVector3({0.2f, -1, 0.1f}), {1, 1, 1}, 1, 0, 0);
+    bake.scene->addDirectionalLight("evening", normalizeVector3({1, -0.5f, 0.25f}), {1, 1, 1}, 1, 0, 0);
+    for (const float slope : {0.4f, 0.5f, 1.0f, 1.7f, 4.0f}) {
+        ILightmapObject& attic = bake.addAttic(slope);
+        for (const TexelLighting& vertex : bake.lightCorners(attic)) EXPECT_EQ(vertex.allColor[0], ColorRGB()) << slope;
+        for (const TexelLighting& texel : bake.light(attic, 16)) EXPECT_EQ(texel.allColor[0], ColorRGB()) << slope;
         bake.scene->removeObject(&attic);
     }
 }
