@@ -299,7 +299,7 @@ std::vector<CVector3> placeVertices(const CLightmapObject& object, std::span<con
 
     // Light is looked for in front of the place. Where a floor meets a roof, that is below the roof only farther away
     // from it.
-    constexpr float clearance = 0.7f;  // in gaps, as in the corner of a box
+    constexpr float clearance = 0.9f;  // in gaps: a look at the sky misses what is nearer to its place
     constexpr float mostGaps = 10;
     std::vector<float> gaps(positions.size(), 1);
     for (const auto& [meeting, normal] : meetings) {

@@ -463,6 +463,11 @@ TEST_F(BakeUnderSky, KeepsTheSkyOutOfAnAttic) {
         for (const TexelLighting& texel : bake->light(floor, 4))
             EXPECT_EQ(texel.basisColors[0][2], ColorRGB()) << slope;
         while (bake->scene->getObjectCount() > 0) bake->scene->removeObject(bake->scene->getObject(0));
+
+        ILightmapObject& attic = bake->addAttic(slope);
+        for (const TexelLighting& vertex : bake->lightCorners(attic))
+            EXPECT_EQ(vertex.basisColors[0][2], ColorRGB()) << slope;
+        bake->scene->removeObject(&attic);
     }
 }
 
