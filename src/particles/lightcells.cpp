@@ -130,7 +130,10 @@ const ColorRGB& CLightCells::completeColor(const Position& position) {
     const CVector3 point = grid.origin() + eachComponent(std::multiplies(), middle, grid.cellSize());
     const CLightingGrid::Leaf& leaf = grid.leaf(cell.leaf);
     cell.color += unpack(leaf.color);
+    uint32_t next = 0;  // lists are in order, but older grids may name all lights once more
     grid.forEachLight(leaf, [&](const CLightingGrid::LeafLight& reached) {
+        if (reached.light < next) return;
+        next = reached.light + 1;
         const CLightImpl* const light = lights_.gridLights()[reached.light];
         const bool isHidden = reached.shadowMask == 255;  // a list of such lights alone has no shares
         if (light && !isHidden && isActive(light->channel()))

@@ -214,6 +214,21 @@ TEST_F(ParticleGeometry, TakesTheLightOfItsPlace) {
     expectLight(emitter, {0, 0, 0.125f});
 }
 
+// As in older grids whose host had added its lights twice.
+TEST_F(ParticleGeometry, TakesTheLightOfALampOnceThatItsGridNamesTwice) {
+    GridFile file;
+    file.lightLists = {4, 0, 0, 0, 0, 1, 0, 255, 0, 0, 0, 1, 0, 255};
+    file.leaves.assign(3, {});
+    setGrid(file);
+    add(kit.scenes.createLightDirectional({0, -1, 0}, {0, 1, 0}, 70));
+    const TestEmitter& emitter = addEmitter(Still());
+    CGeometryParticles& geometry = show();
+    geometry.advance(0);
+    geometry.setWorldMatrix(at({11, 0.5f, -2}));
+    SceneKit::aim(*kit.createView().getCamera(), {11, 0.5f, -10}, {0, 0, 1});
+    expectLight(emitter, {0, 1, 0});
+}
+
 // A hundred cells along each axis of a small cloud: nobody sees them, and they would take their time.
 TEST_F(ParticleGeometry, TakesTheLightOfItsBoxWhereCellsAreTiny) {
     constexpr uint16_t parts = 50;
