@@ -28,10 +28,9 @@ std::vector<uint32_t> findNext(engine::ISectorData& portals, const std::map<uint
     return onPage;
 }
 
-// Each try flattens the whole page anew. So it gets several sectors at once while there is likely to be room for them.
-size_t chooseCount(const AtlasPage& place, size_t onPage) {
-    const bool isSmall = place.width * place.height <= largestPage * largestPage / 4;
-    return isSmall ? onPage : std::max<size_t>(onPage / 8, 1);
+// Sectors that fill half of the largest page at most would also have found room on it one after the other.
+bool isRoomy(const AtlasPage& place) {
+    return place.width > 0 && place.width * place.height <= largestPage * largestPage / 2;
 }
 
 }  // namespace
@@ -45,9 +44,8 @@ std::vector<FacePage> layOutSectors(const CFacePictures& pictures, std::map<uint
         AtlasPage place;
         std::vector<uint32_t> onPage = {first.key()};
         std::set<uint32_t> tried;
-        bool isAlmostFull = false;
+        size_t count = 1;  // of sectors that come at once: each try flattens the whole page anew
         for (;;) {
-            const size_t count = isAlmostFull ? 1 : chooseCount(place, onPage.size());
             const std::vector<uint32_t> next = findNext(portals, sectors, onPage, tried, count);
             if (next.empty()) break;
             SectorFaces larger = page;
@@ -57,11 +55,13 @@ std::vector<FacePage> layOutSectors(const CFacePictures& pictures, std::map<uint
                 larger.faces.insert(larger.faces.end(), more.faces.begin(), more.faces.end());
             }
             AtlasPage placeOfAll = pictures.layOut(larger.mesh, larger.faces);
+            if (next.size() > 1 && !isRoomy(placeOfAll)) {
+                count = next.size() / 2;
+                continue;
+            }
+            count = isRoomy(placeOfAll) ? 2 * count : 1;
             if (placeOfAll.width == 0) {
-                if (next.size() == 1)
-                    tried.insert(next.front());
-                else
-                    isAlmostFull = true;
+                tried.insert(next.front());
                 continue;
             }
             page = std::move(larger);
