@@ -285,6 +285,49 @@ TEST(LevelGeometry, TakesNewStreamsForASectorEach) {
     }
 }
 
+TEST(LevelGeometry, KeepsTheBakedLightOfMaterialsWithoutNewStreams) {
+    // The far square has a material of its own.
+    std::string squares = describeSquares();
+    const size_t first = squares.find("<Materials>") + 11, end = squares.find("</Materials>");
+    squares.insert(end, squares.substr(first, end - first));
+    const std::string zeros = element(2, "0") + element(2, "0") + element(2, "0");
+    for (const char* const corner : {"6", "7"})
+        squares = replaceAll(squares, element(2, corner) + zeros + element(2, "0"),
+                             element(2, corner) + zeros + element(2, "1"));
+    LevelKit kit(SceneKit::drawing, squares);
+    kit.scene->setAmbientColor({});
+    kit.scene->addGeometry(kit.level.get(), IScene::normal);
+    kit.host.services.rooms = host::RoomPlan::read(rooms);
+    ASSERT_TRUE(kit.importPortals(polygons));
+    BakeKit bake(kit);
+    ILightmapObject& object = bake.add(*kit.level, kit.importData.get());
+    bake.addSun();
+    ASSERT_TRUE(bake.store(*kit.level, object, kit.importData.get(), 4)) << bake.sink.lastText();
+    EXPECT_EQ(kit.seen(), "near far ");
+
+    const uint32_t positions[] = {0, 2, 3, 0, 1, 2}, types[] = {0, 1000};
+    const std::vector<CVector3> normals(6, CVector3{0, 0, -1});
+    const std::vector<CVector2> coords(6);
+    const void* const values[] = {normals.data(), coords.data()};
+    const char* const names[] = {"", "Diffuse"};
+    auto* const import = queryInterface<IStreamImport>(kit.level->getMaterials()->getMaterial(0));
+    ASSERT_TRUE(import->importStreams({.faceCount = 2,
+                                       .positionIds = positions,
+                                       .streamCount = 2,
+                                       .streamTypes = types,
+                                       .streamData = values,
+                                       .streamNames = names,
+                                       .flip = false},
+                                      kit.importData.get()));
+    EXPECT_EQ(kit.seen(), "far ");
+    const std::string saved = kit.save();
+    kit.load(saved);
+    kit.level->setAllVisible(true);
+    kit.scene->addGeometry(kit.level.get(), IScene::normal);
+    EXPECT_EQ(kit.seen(), "far ");
+    EXPECT_EQ(kit.save(), saved);
+}
+
 TEST(LevelGeometry, SaysWhatIsWrongWithPolygons) {
     LevelKit kit(SceneKit::recording);
     const struct {
