@@ -239,12 +239,13 @@ int Generation::split(const Lanes& lanes, int operands, Lanes* pieces) const {
                 fits = lane.operands[operand].sharesRegister(piece.items[0].operands[operand]);
                 if (!fits || profile_.anySwizzle || lane.operands[operand].literal) continue;
                 uint8_t to[4], from[4];
-                for (int part = 0; part <= piece.count; ++part) {
-                    const Lane& member = part < piece.count ? piece.items[part] : lane;
-                    to[part] = member.component;
-                    from[part] = member.operands[operand].component;
+                Lanes both = piece;
+                both.add(lane);
+                for (int part = 0; part < both.count; ++part) {
+                    to[part] = both.items[part].component;
+                    from[part] = both.items[part].operands[operand].component;
                 }
-                fits = findSwizzle(to, from, piece.count + 1, false).has_value();
+                fits = findSwizzle(to, from, both.count, false).has_value();
             }
             if (!fits) continue;
             piece.add(lane);
