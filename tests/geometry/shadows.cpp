@@ -52,6 +52,22 @@ struct FlatSquares : SceneKit {
         material.unlockIndices();
         material.setBounds({center, {halfSize, 0, halfSize}});
     }
+
+    // From above: [whether there are shadows][whether the thing is visible].
+    std::array<std::array<Picture, 2>, 2> renderWithAndWithout(CGeometryDynamic& thing, ShadowMode mode) {
+        scene->setAmbientColor({1, 1, 1});
+        createView();
+        aim(*view->getCamera(), {0, 2, 4}, normalizeVector3({0, -4, 6}), normalizeVector3({0, 6, 4}));
+        std::array<std::array<Picture, 2>, 2> pictures;
+        for (const bool isShadowed : {false, true}) {
+            view->setShadowMode(isShadowed ? mode : ShadowMode::off);
+            for (const bool isVisible : {false, true}) {
+                thing.setVisible(isVisible);
+                pictures[isShadowed][isVisible] = render();
+            }
+        }
+        return pictures;
+    }
 };
 
 }  // namespace
@@ -101,17 +117,7 @@ TEST(GeometryShadows, LieBehindHoles) {
         queryInterface<IShadowsParams>(fence.getInterface())->setCast(false);
         fence.getMaterials()->getMaterial(0)->getParameters()->setTextureID(
             0, kit.addTexture(kit.image(8, 8, [](UINT x, UINT) { return x < 4 ? 0xFFFFFFFF : 0x00FFFFFF; })));
-        kit.scene->setAmbientColor({1, 1, 1});
-        kit.createView();
-        kit.aim(*kit.view->getCamera(), {0, 2, 4}, normalizeVector3({0, -4, 6}), normalizeVector3({0, 6, 4}));
-        Picture pictures[2][2];
-        for (const bool isShadowed : {false, true}) {
-            kit.view->setShadowMode(isShadowed ? mode : ShadowMode::off);
-            for (const bool isFenced : {false, true}) {
-                fence.setVisible(isFenced);
-                pictures[isShadowed][isFenced] = kit.render();
-            }
-        }
+        const auto pictures = kit.renderWithAndWithout(fence, mode);
         int inHoles = 0, wrong = 0;
         for (uint32_t y = 0; y < 48; ++y) {
             for (uint32_t x = 0; x < 64; ++x) {
@@ -186,17 +192,7 @@ TEST(GeometryShadows, ReachUpToWhatStandsBeforeThem) {
     queryInterface<IShadowsParams>(before.getInterface())->setCast(false);
     before.getMaterials()->getMaterial(0)->getParameters()->setTextureID(
         0, kit.addTexture(kit.image(8, 8, [](UINT, UINT) { return 0xFF0000FF; })));
-    kit.scene->setAmbientColor({1, 1, 1});
-    kit.createView();
-    kit.aim(*kit.view->getCamera(), {0, 2, 4}, normalizeVector3({0, -4, 6}), normalizeVector3({0, 6, 4}));
-    Picture pictures[2][2];
-    for (const bool isShadowed : {false, true}) {
-        kit.view->setShadowMode(isShadowed ? ShadowMode::sharp : ShadowMode::off);
-        for (const bool isCovered : {false, true}) {
-            before.setVisible(isCovered);
-            pictures[isShadowed][isCovered] = kit.render();
-        }
-    }
+    const auto pictures = kit.renderWithAndWithout(before, ShadowMode::sharp);
     int covered = 0, changed = 0;
     for (uint32_t y = 0; y < 48; ++y) {
         for (uint32_t x = 0; x < 64; ++x) {
