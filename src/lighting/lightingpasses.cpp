@@ -219,8 +219,8 @@ void CLightmapBuilderScene::lightTexels(uint32_t quantities, uint32_t channel, I
         // Rays start a little off the face, and the sky is seen from in front of it. Where a floor meets its roof,
         // there is room for that only farther away from the edge. But a narrow face may have that much room only at its
         // other end.
-        constexpr float farthest = 25;  // gaps
-        const PlacedFace placed(object, face), inner(object, face, 5);
+        constexpr float usual = 5, farthest = 25;  // gaps
+        const PlacedFace placed(object, face), inner(object, face, usual);
         const auto light = [&](int32_t x, int32_t y, float u, float v) {
             const auto column = static_cast<uint32_t>(x), row = static_cast<uint32_t>(y);
             if (column >= lighting->width() || row >= lighting->height()) return;
