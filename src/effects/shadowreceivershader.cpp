@@ -56,15 +56,16 @@ float3 SGShadowForm_$g;
 )";
 
 // A place lies in the shadow between the caster's front and back. The farthest depth that a map can hold means that
-// there is no caster, so places beyond it count as a little nearer.
+// there is no caster, so places beyond it count as a little nearer. Green is 0 there: texels are read together, and at
+// the caster's edge a farther front would darken what has faded.
 constexpr std::string_view pixelCode = R"({
 half2 ccoord = saturate(inp.$c.xy);
 half2 coord = ccoord * SGTransform_$g.xy + SGTransform_$g.wz;
 half2 coord2 = ccoord * SGTransform2_$g.xy + SGTransform2_$g.wz;
 half inpz = inp.$c.z;
-half minz = tex2D(SGTexture_$t, coord).r;
+half2 minz = tex2D(SGTexture_$t, coord).rg;
 half maxz = tex2D(SGTexture2_$t, coord2).r;
-half dist11 = (half)(min(inpz, (half)0.99) > minz && inpz <= maxz) * (half)saturate((inpz - minz) * SGShadowForm_$g.x + SGShadowForm_$g.y) * (half)SGShadowForm_$g.z;
+half dist11 = (half)(min(inpz, (half)0.99) > minz.r && inpz <= maxz) * (half)saturate((inpz - minz.g) * SGShadowForm_$g.x + SGShadowForm_$g.y) * (half)SGShadowForm_$g.z;
 result += dist11;
 }
 )";

@@ -15,7 +15,7 @@ namespace renderer {
 namespace {
 
 constexpr size_t castersPerBatch = 8;
-constexpr D3DCOLOR farthest = 0xFFFFFFFF;  // depth 1, in a map
+constexpr D3DCOLOR farthest = 0xFFFF00FF;  // depth 1 in red, and no green: the receivers' shader tells why
 
 bool overlap(const CBounds3D& a, const CBounds3D& b) {
     return a.min.x <= b.max.x && b.min.x <= a.max.x && a.min.y <= b.max.y && b.min.y <= a.max.y && a.min.z <= b.max.z &&

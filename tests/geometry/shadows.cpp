@@ -208,6 +208,19 @@ TEST(GeometryShadows, ReachUpToWhatStandsBeforeThem) {
     EXPECT_EQ(changed, 0);
 }
 
+// No dark line is left around them.
+TEST(GeometryShadows, FadeUpToTheirEdges) {
+    FlatSquares kit;
+    kit.add({0, -2, 10}, 4);
+    CGeometryDynamic& caster = kit.add({0, -1, 10}, 1);
+    IShadowsParams& shadow = *queryInterface<IShadowsParams>(caster.getInterface());
+    shadow.setSolidLength(0);
+    shadow.setFadeLength(1.02f);
+    shadow.setResolution(0.1f);
+    const auto pictures = kit.renderWithAndWithout(caster, ShadowMode::sharp);
+    EXPECT_TRUE(matches(pictures[true][true], pictures[false][true], {.difference = 8}));
+}
+
 // At first what fades away covers all that is behind it, also a shadow. In the end it covers nothing.
 TEST(GeometryShadows, LieBehindWhatFadesAway) {
     FlatSquares kit;
