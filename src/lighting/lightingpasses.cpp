@@ -88,12 +88,13 @@ public:
           progress_(progress),
           guard_(*scene.tarvix_) {}
 
-    // Light from the lamps is under way to it from now on.
-    void add(TexelLighting& record, const CVector3& normal, const CLightmapLight::Receiver& receiver) {
+    // Light from the lamps is under way to it from now on. The surroundings are seen from in front of `lookout`.
+    void add(TexelLighting& record, const CVector3& normal, const CLightmapLight::Receiver& receiver,
+             const CVector3& lookout) {
         const auto [tangent, bitangent] = buildOrthonormalBasis(normal);
         record = {};
         record.basis = {tangent, bitangent, normal};
-        const Texel& texel = texels_.emplace_back(record, receiver);
+        const Texel& texel = texels_.emplace_back(record, receiver, lookout);
         const auto light = [&](const CLightmapLight::Receiver& place, bool lightsFront, bool lightsReverse) {
             for (const CLightmapLight* lamp : lights_)
                 expected_ += lamp->litAll(record, *scene_.tarvix_, place, lightsFront, lightsReverse, this);
@@ -117,11 +118,12 @@ private:
     struct Texel {
         TexelLighting& record;
         CLightmapLight::Receiver receiver;
+        CVector3 lookout;
 
         // Seen from there, the surface itself hides what is behind it.
         CVector3 inFrontOf(Side side) const {
-            const float gap = gapToEdges(receiver.position);
-            return receiver.position + record.basis[2] * (side == front ? gap : -gap);
+            const float gap = gapToEdges(lookout);
+            return lookout + record.basis[2] * (side == front ? gap : -gap);
         }
     };
 
@@ -218,8 +220,9 @@ void CLightmapBuilderScene::lightTexels(uint32_t quantities, uint32_t channel, I
         if (face >= object.getFaceCount()) continue;  // of a mesh that was refused
         // Rays start a little off the face, and the sky is seen from in front of it. Where a floor meets its roof,
         // there is room for that only farther away from the edge. But a narrow face may have that much room only at its
-        // other end.
-        constexpr float usual = 5, farthest = 25;  // gaps
+        // other end. The shade of the sky is soft, but the edges of other shadows would be seen to move: on small
+        // faces, lamps are looked for from nearer by.
+        constexpr float usual = 5, nearest = 3, farthest = 25;  // gaps
         const PlacedFace placed(object, face), inner(object, face, usual);
         const auto light = [&](int32_t x, int32_t y, float u, float v) {
             const auto column = static_cast<uint32_t>(x), row = static_cast<uint32_t>(y);
@@ -229,9 +232,13 @@ void CLightmapBuilderScene::lightTexels(uint32_t quantities, uint32_t channel, I
             covered = 1;
             const CVector3 normal = transformDirection(object.getNormal(face, u, v), object.placement());
             const CVector3 place = placed.pointAt(u, v), inwards = inner.pointAt(u, v) - place;
-            const float reach = farthest * gapToEdges(place);
-            pass.add(lighting->getTexel(row, column), normal,
-                     {place + inwards * (reach / std::max(reach, length(inwards))), &object, face});
+            const auto moveInwards = [&](float reach) {
+                return place + inwards * (reach / std::max(reach, length(inwards)));
+            };
+            const float gap = gapToEdges(place), reach = farthest * gap;
+            const float reachForLamps = std::clamp(placed.room() / 3, nearest * gap, reach);
+            pass.add(lighting->getTexel(row, column), normal, {moveInwards(reachForLamps), &object, face},
+                     moveInwards(reach));
         };
         const auto& [p0, p1, p2] = lighting->corners();
         rasterizeTriangle(p0, p1, p2, [&](int32_t x, int32_t y) {
@@ -330,7 +337,7 @@ void CLightmapBuilderScene::lightVertexRecords(uint32_t quantities, uint32_t cha
     const std::vector<CVector3> places = placeVertices(object, {positions, records.size()}, normals);
     Pass pass(*this, quantities, channel, object, uses, nullptr);
     for (size_t i = 0; i < records.size(); ++i)
-        pass.add(records[i], transformDirection(normals[i], object.placement()), {places[i]});
+        pass.add(records[i], transformDirection(normals[i], object.placement()), {places[i]}, places[i]);
     pass.finish();
 }
 

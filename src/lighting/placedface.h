@@ -27,8 +27,8 @@ public:
         if (!(perimeter > 0)) return;
         // The point that is as far from all edges shares their weights.
         const CVector3 middle = (a * sides.x + b * sides.y + c * sides.z) / perimeter;
-        const float toEdges = length(cross(b - a, c - a)) / perimeter;
-        const float share = std::min(gaps * gapToEdges(middle) / toEdges, 1.0f);  // all of it, where there is no room
+        room_ = length(cross(b - a, c - a)) / perimeter;
+        const float share = std::min(gaps * gapToEdges(middle) / room_, 1.0f);  // all of it, where there is no room
         for (size_t i = 0; i < 3; ++i) inner_[i] = corners_[i] + (middle - corners_[i]) * share;
         leastWeights_ = sides * (share / perimeter);
     }
@@ -42,6 +42,9 @@ public:
         return *std::ranges::min_element(nearest, {}, [&](const CVector3& point) { return length(point - place); });
     }
 
+    // How far its middle is off the edges.
+    float room() const { return room_; }
+
 private:
     CVector3 nearestOnEdge(const CVector3& place, size_t edge) const {
         const CVector3 &from = inner_[edge], way = inner_[(edge + 1) % 3] - from;
@@ -52,6 +55,7 @@ private:
     std::array<CVector3, 3> corners_;
     std::array<CVector3, 3> inner_;  // of the part that keeps off the edges
     CVector3 leastWeights_;          // of the corners, in that part
+    float room_ = 0;
 };
 
 }  // namespace renderer

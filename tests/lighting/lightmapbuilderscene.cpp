@@ -53,10 +53,12 @@ struct Bake {
                 &add({-side, 0, -side}, x, y, 1, white), &add({-side, 0, side}, y, x, 1, white)};
     }
 
-    // A closed one in one piece, 4 wide and 8 long. All its normals are those of the floor, its first two faces.
+    // A closed one in one piece, 4 wide and 40 long, so that faces have sharp corners at the eaves. All its normals are
+    // those of the floor, its first two faces.
     ILightmapObject& addAttic(float slope) {
         const float ridge = 2 * slope;
-        const CVector3 corners[] = {{-2, 0, -4}, {-2, 0, 4}, {2, 0, 4}, {2, 0, -4}, {0, ridge, -4}, {0, ridge, 4}};
+        const CVector3 corners[] = {{-2, 0, -20}, {-2, 0, 20},     {2, 0, 20},
+                                    {2, 0, -20},  {0, ridge, -20}, {0, ridge, 20}};
         constexpr uint32_t faces[] = {0, 1, 2, 0, 2, 3, 0, 4, 5, 0, 5, 1, 3, 5, 4, 3, 2, 5, 0, 3, 4, 1, 5, 2};
         return *scene->addObject(6, corners, 8, faces, {}, new PlainSampler(1, {1, 1, 1}, up));
     }
@@ -192,7 +194,7 @@ TEST_F(BakeWithoutSky, LightsNeedlesEvenlyToTheirEnds) {
 }
 
 TEST_F(BakeWithoutSky, EndsAShadowOnANarrowBoardWhereItFalls) {
-    ILightmapObject& board = bake.add({0, 0, 0}, {0, 0, 2}, {0.1f, 0, 0});
+    ILightmapObject& board = bake.add({0, 0, 0}, {0, 0, 2}, {0.02f, 0, 0});
     bake.add({-1, 1, -1}, {0, 0, 1.5f}, {2, 0, 0});  // hides it up to 0.5
     bake.scene->addDirectionalLight("sun", down, {1, 1, 1}, 1, 0, 0);
     const std::array<CVector2, 3> halves[] = {{{{0, 0}, {0, 200}, {10, 200}}}, {{{0, 0}, {10, 200}, {10, 0}}}};
