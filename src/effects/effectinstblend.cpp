@@ -16,7 +16,7 @@ namespace {
 // a carpet. Far away, depths are not that exact.
 float findDecalHeight(const CObb3D& box, const CVector3& eye) {
     constexpr float least = 0.002f, most = 0.05f, ofSize = 0.12f;
-    constexpr float ofSmallest = 0.015f;  // in the world
+    constexpr float ofSmallest = 0.035f;  // in the world: three centimetres, and room for rounding
     const auto [x, y, z] = 2 * box.extents;
     const CVector3 sides = {y * z, z * x, x * y};
     const float largest = std::max({sides.x, sides.y, sides.z});

@@ -285,7 +285,7 @@ TEST_F(DrawnInstances, ShareTheShadowsOfWhatTheyLieOn) {
                  {{4.65f}, 0xFF807F00},
                  {{4.98f, 0}, 0xFFC03F00},
                  {{3.5f, -5}, 0xFF807F00},
-                 {{4.99f}, 0xFF007F00, 3.5f, 0.02f}};
+                 {{4.97f}, 0xFF007F00, 3.5f, 0.02f}};
     for (const auto& [places, seen, eye, halfSize] : cases) {
         TestMesh mesh;
         for (const float place : places) {
