@@ -82,6 +82,8 @@ struct IShadowsParams : IBase {
     virtual void setFadeLength(float length) = 0;
     virtual float getIntensity() = 0;
     virtual void setIntensity(float intensity) = 0;  // 0.5 at first, which is faint in bright sun
+    // 0.01 at first, with which long shadows leave dark stripes on the shady sides of stacked things. With 0 these are
+    // half as high, but all that has its own shadow on it (`getSelf`) is speckled.
     virtual float getDepthBias() = 0;
     virtual void setDepthBias(float bias) = 0;
     virtual float getResolution() = 0;  // 1 stands for 128 texels for a unit of the world

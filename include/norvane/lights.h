@@ -68,7 +68,8 @@ struct ILightGeneric : ILightStatic {
 
 // Lights nothing: what moves within its range throws its shadow away from it, as long as its channel shines. Channel 0
 // always does. For a sun it belongs ten kilometres away or more, or shadows that meet have a gap of light between them:
-// each thing has a direction of its own.
+// each thing has a direction of its own. Some light always seems to come from above: with a colour below {10, 10, 10},
+// shadows are shorter than those of the sun.
 struct ILightFake : ILightStatic {
     static constexpr uint32_t id = 0x5e008db0;
 

@@ -165,7 +165,8 @@ struct IScene : IGeneric {
     virtual uint32_t getFogType() = 0;
     virtual void setFogType(uint32_t type) = 0;
     virtual IFogParameters* getFogParameters() = 0;  // null without fog; others with each new type
-    // Shadows of casters farther away fade from the first distance to the second.
+    // Shadows of casters farther away fade from the first distance to the second: 10 and 15 at first, too near for a
+    // street.
     virtual float getShadowFadeStart() = 0;
     virtual void setShadowFadeStart(float distance) = 0;
     virtual float getShadowFadeEnd() = 0;
