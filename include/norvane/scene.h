@@ -58,7 +58,7 @@ struct ISceneRender : IGeneric {
     virtual Kind getKind() = 0;
     virtual void setKind(Kind kind) = 0;
     virtual bool getFullPrecision() = 0;
-    virtual void setFullPrecision(bool on) = 0;
+    virtual void setFullPrecision(bool on) = 0;  // off at first: without HDR, dark rooms in a mirror show bands
     virtual void getPlane(CVector4* plane) = 0;  // normal and distance; only what is in front of it is shown
     virtual void setPlane(const CVector4& plane) = 0;
     // Moves the world before it is drawn: identity for a mirror, another place for a window into it.
